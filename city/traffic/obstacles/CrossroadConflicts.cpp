@@ -312,6 +312,16 @@ static ObstacleResult WaitFor(const CarHashData& other) {
     return Stands(other) ? BlockedBy(other) : ObstacleResult{other.Entity, ObstacleType::NeighborPath};
 }
 
+// Whether the tail of a long vehicle is not in its street yet.
+static bool HasTailBefore(const PathGraph& graph, const CarHashData& car, int street) {
+    return IsLong(car.Length) && Dot(car.BackwardPoint() - graph.GetStartPosition(street), car.Forward) < 0;
+}
+
+// It may also stay there: a bus goes over to a short street early, to wait at its end, and stands in the bend before that.
+static bool KeepsTailBefore(const PathGraph& graph, const CarHashData& car, int street) {
+    return HasTailBefore(graph, car, street) && (Stands(car) || IsTooShortFor(car.Length, graph.GetPathData(street)));
+}
+
 // A car on a way beside this one's that would touch it, since one of them is long and turns.
 ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHashData& car, const Traffic& traffic) const {
     if (const CarHashData* other = FindCarInTailSwing(road, car)) return WaitFor(*other);
@@ -326,13 +336,16 @@ ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHas
                 return {arrival.Car->Entity, ObstacleType::NeighborPath};
         }
         if (const CarHashData* other = FindNoseOnLine(road, car, way.Other, way.Distance)) return WaitFor(*other);
-        // Where both turns come out side by side, a car that has just left the other one is in the way too.
+        // A car that has just left the other way is in the way too: where both come out side by side, and while its tail is
+        // there.
         for (const int exit : road.Graph.GetConnectedPaths(way.Other)) {
             if (road.Cars.On(exit).empty()) continue;
             const CarHashData& last = road.Cars.On(exit).back();
-            if (SweepsStartOf(road.Graph, car, exit, last) &&
-                Distance(last.Position, road.Graph.GetStartPosition(exit)) < (car.Length + last.Length) * 0.5f)
-                return WaitFor(last);
+            const bool isBeside =
+                SweepsStartOf(road.Graph, car, exit, last) &&
+                Distance(last.Position, road.Graph.GetStartPosition(exit)) < (car.Length + last.Length) * 0.5f;
+            const bool leadsHere = road.Graph.HasRelatedPath(car.NextPathIndex, exit, RelationType::ConnectedBy);
+            if (isBeside || (!leadsHere && KeepsTailBefore(road.Graph, last, exit) && touches(last))) return WaitFor(last);
         }
     }
     return {};
@@ -398,10 +411,10 @@ ObstacleResult TrafficCrossroads::FindCarInBend(const Road& road, const Arrival&
 static const CarHashData* FindTail(const TrafficCrossroads::Road& road, int conflicting, const CarHashData& car) {
     for (const int street : road.Graph.GetConnectedPaths(conflicting)) {
         const auto cars = road.Cars.On(street);
-        if (cars.empty() || !IsLong(cars.back().Length)) continue;
+        if (cars.empty()) continue;
         const CarHashData& last = cars.back();
-        const bool sticksOut = Dot(last.BackwardPoint() - road.Graph.GetStartPosition(street), last.Forward) < 0;
-        if (sticksOut && !road.Graph.HasRelatedPath(car.NextPathIndex, street, RelationType::Connected) &&
+        if (HasTailBefore(road.Graph, last, street) &&
+            !road.Graph.HasRelatedPath(car.NextPathIndex, street, RelationType::Connected) &&
             StandsOnWayOf(road.Graph, last, car))
             return &last;
     }

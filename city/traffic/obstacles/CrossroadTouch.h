@@ -13,6 +13,12 @@ inline bool Stands(const CarHashData& car) { return car.Speed < 0.5f; }  // m/s
 // Whether a path is a turn, or leads straight ahead over a crossing to a street that bends there.
 bool Bends(const PathGraph& graph, int path);
 
+// Whether a car that waits at the end of this street still has its tail on what leads there.
+inline bool IsTooShortFor(float length, const PathData& street) {
+    constexpr float ToLine = 4;  // metres that are kept from it
+    return street.PathLength < length + ToLine;
+}
+
 // Whether the other car reaches into the car's next path. Paths that merge run close together long before they meet.
 bool StandsOnWayOf(const PathGraph& graph, const CarHashData& other, const CarHashData& car);
 

@@ -74,6 +74,18 @@ bool CouldTouch(const PathGraph& graph, int path, int other, float distance) {
            SwervesTowards(graph, other, path, distance);
 }
 
+// The ways that lead over a crossing to a bend right behind it.
+std::vector<int> FindWaysOntoBend(const PathGraph& graph, int bend) {
+    std::vector<int> ways;
+    if (!graph.GetPathData(bend).IsPieceOfStreet()) return ways;
+    for (const int gap : graph.GetConnectedByPaths(bend)) {
+        if (!graph.GetPathData(gap).HoldsQueue() || !CrossroadTouch::IsTooShortFor(BusLength, graph.GetPathData(gap))) continue;
+        for (const int way : graph.GetConnectedByPaths(gap))
+            if (graph.GetPathData(way).HasOption(PathOptions::EnterOfCrossroad)) ways.push_back(way);
+    }
+    return ways;
+}
+
 }  // namespace
 
 // Finds the pairs of ways that do not cross, but come so close that cars could touch there, such as those of streets that cross
@@ -94,6 +106,18 @@ void TrafficCrossroads::FindWaysBeside(const PathGraph& graph) {
             found[i].push_back({other.Path, way.Path, distance});
         }
     });
+    // A bus has no room to wait between the crossing and the bend. So it waits before both for whom it would meet in the bend.
+    std::vector<Beside> beforeBends;
+    for (const std::vector<Beside>& some : found) {
+        for (const Beside& bend : some) {
+            if (!graph.GetPathData(bend.Other).IsPieceOfStreet()) continue;
+            for (const int way : FindWaysOntoBend(graph, bend.Path)) {
+                beforeBends.push_back({way, bend.Other, bend.Distance});
+                beforeBends.push_back({bend.Other, way, bend.Distance});
+            }
+        }
+    }
+    found.push_back(std::move(beforeBends));
     beside_.clear();
     for (const std::vector<Beside>& some : found) beside_.insert(beside_.end(), some.begin(), some.end());
     std::ranges::sort(beside_, {}, [](const Beside& way) { return std::pair(way.Path, way.Other); });

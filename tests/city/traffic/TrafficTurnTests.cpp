@@ -408,6 +408,45 @@ TEST(TrafficObstacles, ABusMeetsNobodyInABendRightBeforeACrossing) {
     }
 }
 
+// The street between the corner and the crossing is shorter than the bus, which turns left there and lets lorries pass.
+TEST(TrafficObstacles, NobodyMeetsTheTailOfABusThatWaitsRightBehindACorner) {
+    constexpr float Lane = 2, Edge = 12;
+    for (const float gap : {3.0f, 8.0f}) {
+        TestCity city;
+        const auto corner = [&](float radius) {
+            std::vector<Vec3> arc;
+            for (float angle = 0; angle <= 90; angle += 10)
+                arc.push_back(Vec3(Edge, 0, Edge) - AngleAxis(angle, Up) * Forward * radius);
+            if (radius > Edge) std::ranges::reverse(arc);
+            city.Roads[city.Roads.Path(arc, 30 / 3.6f)].PathRoadType = PathRoadType::TurnRoad;
+        };
+        const float line = Edge + gap, end = line + 24;
+        const int entry = city.Roads.Path({{100, 0, Lane}, {Edge, 0, Lane}});
+        corner(Edge - Lane);
+        city.Roads.Path({{Lane, 0, Edge}, {Lane, 0, line}});
+        const int left = city.Roads.Path({{Lane, 0, line}, {Lane, 0, line + 6}, {0, 0, line + 11}, {-12, 0, line + 14}}),
+                  exit = city.Roads.Path({{-12, 0, line + 14}, {-200, 0, line + 14}});
+        const int oncoming = city.Roads.Path({{-Lane, 0, end + 100}, {-Lane, 0, end}}),
+                  straight = city.Roads.Path({{-Lane, 0, end}, {-Lane, 0, line}});
+        city.Roads.Path({{-Lane, 0, line}, {-Lane, 0, Edge}});
+        corner(Edge + Lane);
+        const int away = city.Roads.Path({{Edge, 0, -Lane}, {300, 0, -Lane}});
+        for (const int way : {left, straight}) city.Roads[way].Options = PathOptions::EnterOfCrossroad;
+        city.Roads[left].Priority = -1;
+        city.Roads.Build();
+
+        const Entity bus = city.Car(entry, 50, 8);
+        city.Entities.Edit<BoundsComponent>(bus).Size = {2.5f, 3, 11.5f};
+        city.Entities.Add(bus, TrafficDestinationSharedConfig{.MinDistanceToNewLight = 10.25f});
+        const std::array lorries{city.Car(oncoming, 60, 8), city.Car(oncoming, 40, 8), city.Car(oncoming, 20, 8)};
+        for (const Entity lorry : lorries) city.Entities.Edit<BoundsComponent>(lorry).Size.z = 8;
+        city.Run(40);
+        EXPECT_EQ(city.Figures().Overlaps, 0) << gap;
+        EXPECT_EQ(city.PathOf(bus), exit) << gap;
+        for (const Entity lorry : lorries) EXPECT_EQ(city.PathOf(lorry), away) << gap;
+    }
+}
+
 TEST(TrafficObstacles, CarsMeetNowhereOnWaysThatCrossTwice) {
     for (const float speed : {2.0f, 3.0f, 4.0f}) {
         TestCity city;
