@@ -110,8 +110,8 @@ static void WarnOfLongMerge(const TrafficNode& node) {
         return;
     const Vec3 place = end->Owner().Position();
     Log::Warning(
-        "The street from {} loses lanes all along to its end at {:.0f}, {:.0f}, and cars touch. \"Connect and bake\" mends it.",
-        PathInScene(node), place.x, place.z);
+        "The street from {} loses lanes all along to its end at {:.0f}, {:.0f}, and cars touch. {}\"Connect and bake\" mends it.",
+        PathInScene(node), place.x, place.z, AreInLine(node, *end) ? "" : "Move its ends into line, and ");
 }
 
 // Nothing leads on for those who come to its end.
