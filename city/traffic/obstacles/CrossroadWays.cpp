@@ -60,18 +60,27 @@ bool EndsBeside(const PathGraph& graph, int turn, int straight) {
                                   Distance(end, graph.GetEndPosition(straight)) < MostBeside);
 }
 
-// Beside a bend, a turn may begin with a swerve towards the oncoming cars, and its tail then reaches over their lane.
-bool SwervesTowards(const PathGraph& graph, int turn, int straight, float distance) {
+bool TurnsBack(const PathGraph& graph, int turn) {
+    constexpr float Sharp = -0.5f;  // a cosine
+    const auto nodes = graph.GetRouteNodes(turn);
+    if (nodes.size() < 2) return false;
+    const Vec3 in = nodes[1].Position - nodes[0].Position, out = nodes.back().Position - nodes[nodes.size() - 2].Position;
+    return Dot(NormalizedSafe(in), NormalizedSafe(out)) < Sharp;
+}
+
+// Beside a bend, a turn may begin with a swerve towards the oncoming cars, and its tail then reaches over their lane. So does
+// that of a bus that turns sharply.
+bool SwingsTowards(const PathGraph& graph, int turn, int straight, float distance) {
     constexpr float Swerve = 0.3f;
     const float atStart = Distance(graph.GetStartPosition(turn), graph.GetEndPosition(straight));
-    return Bends(graph, turn) && atStart < MostBeside && distance < atStart - Swerve;
+    return Bends(graph, turn) && atStart < MostBeside && (distance < atStart - Swerve || TurnsBack(graph, turn));
 }
 
 bool CouldTouch(const PathGraph& graph, int path, int other, float distance) {
     constexpr float Swing = 0.3f;  // metres: how far the corner of a car in a turn reaches aside
     return distance < BusWidth + Swing || (Bends(graph, path) && Bends(graph, other)) || EndsBeside(graph, path, other) ||
-           EndsBeside(graph, other, path) || SwervesTowards(graph, path, other, distance) ||
-           SwervesTowards(graph, other, path, distance);
+           EndsBeside(graph, other, path) || SwingsTowards(graph, path, other, distance) ||
+           SwingsTowards(graph, other, path, distance);
 }
 
 // The ways that lead over a crossing to a bend right behind it.

@@ -274,17 +274,19 @@ TEST(TrafficObstacles, NobodyDrivesIntoACrossingBesideABusThatStandsInItsTurn) {
     }
 }
 
-// At a junction beside a bend, a turn to the right begins with a swerve to the left. The tail of a bus that waits there for
-// people then reaches over the lane of those who come towards it.
-TEST(TrafficObstacles, NobodyDrivesIntoTheTailOfABusThatSwervedBeforeItsTurn) {
-    for (const float length : {11.5f, 4.6f}) {
+// The tail of a bus that waits for people in its turn may reach over the lane of those who come towards it. At a junction
+// beside a bend, a turn to the right begins with a swerve to the left; another one turns back sharply.
+TEST(TrafficObstacles, NobodyDrivesIntoTheTailOfABusThatSwungOutInItsTurn) {
+    const std::vector<Vec3> swerves{{0, 0, 0}, {-4, 0, -0.7f}, {-7, 0, 0.3f}, {-10, 0, 4}, {-11, 0, 11}},
+        turnsBack{{0, 0, 0}, {-4, 0, 0.5f}, {-6.5f, 0, 2.5f}, {-6, 0, 5.5f}, {-1, 0, 10}};
+    for (const auto& [line, length] : {std::pair(swerves, 11.5f), {swerves, 4.6f}, {turnsBack, 11.5f}, {turnsBack, 4.6f}}) {
         TestCity city;
-        const int turn = city.Roads.Path({{0, 0, 0}, {-4, 0, -0.7f}, {-7, 0, 0.3f}, {-10, 0, 4}, {-11, 0, 11}});
+        const int turn = city.Roads.Path(line);
         const int straight = city.Roads.Path({{-25, 0, -4}, {1, 0, -4}}),
                   before = city.Roads.Path({{-80, 0, -4}, {-25, 0, -4}});
         city.Roads[turn].PathRoadType = PathRoadType::TurnRoad;
         for (const int way : {turn, straight}) city.Roads[way].Options = PathOptions::EnterOfCrossroad;
-        city.Roads.Path({{-11, 0, 11}, {-11, 0, 100}});
+        city.Roads.Path({line.back(), line.back() + Normalized(line.back() - line[line.size() - 2]) * 100.0f});
         city.Roads.Path({{1, 0, -4}, {100, 0, -4}});
         city.Roads.Build();
         ExpectWaitingForCarInTurn(city, turn, before, length, /*waits=*/length > 10);
