@@ -33,7 +33,7 @@ struct TrafficTakenForLeftSystem : System {
         strangers_;
     Query<const LocalToWorld, const VelocityComponent, Maybe<const TrafficTakenForLeftTag>, On<NpcTag>> onFoot_;
     Query<const SpeedComponent, const TrafficObstacleComponent, Maybe<const TrafficRaycastObstacleComponent>,
-          Maybe<const TrafficTakenForLeftTag>, On<TrafficTag, TrafficRailMovementTag>>
+          Maybe<const TrafficNpcObstacleComponent>, Maybe<const TrafficTakenForLeftTag>, On<TrafficTag, TrafficRailMovementTag>>
         trams_;
     Singleton<CarHashMap> cars_;
     struct HeldTram {
@@ -68,8 +68,10 @@ struct TrafficTakenForLeftSystem : System {
     void MarkTrams(CommandBuffer& commands) {
         std::vector<HeldTram> held;
         trams_.Each([&](Entity tram, const SpeedComponent& speed, const TrafficObstacleComponent& obstacle,
-                        const TrafficRaycastObstacleComponent* cast, const TrafficTakenForLeftTag* isTaken) {
+                        const TrafficRaycastObstacleComponent* cast, const TrafficNpcObstacleComponent* people,
+                        const TrafficTakenForLeftTag* isTaken) {
             Entity left = cast && cast->HasObstacle ? cast->ObstacleEntity : obstacle.ObstacleEntity;
+            if (people && people->HasObstacle && IsLeft(people->Nearest)) left = people->Nearest;
             if (!IsLeft(left)) {
                 // Before a crossing it also has red at times, and others come in between.
                 const auto before = std::ranges::find(heldTrams_, tram, &HeldTram::Tram);

@@ -5,6 +5,7 @@
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/lanes/WayRoundDetours.h"
 #include "city/traffic/lanes/WayRoundLanes.h"
+#include "city/traffic/lanes/WayRoundPeople.h"
 #include "city/traffic/lanes/WayRoundStops.h"
 #include "city/traffic/lanes/WayRoundTurns.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
@@ -81,6 +82,7 @@ struct TrafficWayRoundSystem : System {
             KeepWaysClear(road, queue);
         }
         for (const LeftCar& left : standing_) SendToLaneBeside(road, left);
+        for (const Entity person : onFoot_.Snapshot()) CreepPast(road, person);
         // Somebody may also be kept out of a crossing by a car that stands beside his way.
         for (const TrafficCrossroads::Gate* gate : obstacles_->Crossroads->BlockedGates()) {
             const Entity left = gate->Obstacle.ObstacleEntity;
@@ -132,25 +134,12 @@ struct TrafficWayRoundSystem : System {
         const StreetAhead street = StreetOf(road, queue);
         // It will be past its parking place.
         if (IsBoundForBay(road, car)) TrafficPlaces::GiveBack(entities, Commands(CommandPoint::BeginSimulation), car);
-        entities.Add(car, TrafficWayRoundComponent{.Points = way.Points,
-                                                   .Next = way.First,
-                                                   .Left = queue.Left,
-                                                   .Lane = queue.Path,
-                                                   .EndPath = street.At(way.End).Path,
-                                                   .Street = queue.Street,
-                                                   .Begin = way.Begin,
-                                                   .End = way.Clear,
-                                                   .Out = way.Out,
-                                                   .KeepsLane = way.KeepsLane});
-        auto& path = entities.Edit<TrafficPathComponent>(car);
-        auto& change = entities.Edit<TrafficChangeLaneComponent>(car);
-        change.Destination = path.DestinationWayPoint = way.Points[way.First];
-        change.ReachedTarget = false;
-        if (way.KeepsLane) change.TargetPathGlobalIndex = -1;
-        else FileOnLane(road, street, car, way.First, change);
-        entities.Edit<TrafficTargetDirectionComponent>(car).Direction = -1;
-        entities.Switch<TrafficWantsGapTag>(car, false);
-        entities.Switch<TrafficChangingLaneEventTag>(car, true);
+        TrafficWayRoundComponent round = FollowWay(street, way);
+        round.Left = queue.Left;
+        round.Lane = queue.Path;
+        round.Street = queue.Street;
+        SendRound(road, car, round);
+        if (!way.KeepsLane) FileOnLane(road, street, car, way.First, entities.Edit<TrafficChangeLaneComponent>(car));
     }
 
     // Oncoming cars find it there, or those on the inner one of two lanes while it crosses that.
@@ -175,8 +164,9 @@ struct TrafficWayRoundSystem : System {
                                                  .Points = std::span(way.Points).subspan(way.Next),
                                                  .Left = road.FindLeft(way.Left) ? way.Left : Entity()});
             const float room = ahead.Car ? ahead.Metres - bounds.Size.z / 2 - Gap : EndlessRoom;
+            constexpr float PastPeople = 2;  // m/s
             obstacle = {.ApproachType = ApproachType::Default,
-                        .ApproachSpeed = laneChange_->ChangeLaneCarSpeed,
+                        .ApproachSpeed = Entities().Has<NpcTag>(way.Left) ? PastPeople : laneChange_->ChangeLaneCarSpeed,
                         .ObstacleEntity = room < 0 ? ahead.Car : Entity(),
                         .ObstacleType = ObstacleType::NeighborPath,
                         .IgnoreType = obstacle.IgnoreType,

@@ -14,8 +14,7 @@ StreetAhead::StreetAhead(const PathGraph& graph, int path, int way) : graph_(gra
     if (!isCrossing && !hasOncomingLane(path)) return;
     const float sight = graph.GetPathData(path).PathLength + Sight;
     for (int piece = path; end_ < sight;) {
-        pieces_.push_back({piece, end_});
-        end_ += graph.GetPathData(piece).PathLength;
+        Append(piece);
         const std::optional<int> next = graph.FindNextPiece(piece);
         if (!next || !hasOncomingLane(*next)) break;
         piece = *next;
@@ -25,6 +24,21 @@ StreetAhead::StreetAhead(const PathGraph& graph, int path, int way) : graph_(gra
     goesOn_ = way >= 0 && !pieces_.empty() && graph.GetPathData(way).HasOption(PathOptions::EnterOfCrossroad) &&
               std::ranges::count(graph.GetConnectedPaths(pieces_.back().Path), way) > 0;
     if (goesOn_) pieces_.push_back({way, end_});
+}
+
+void StreetAhead::Append(int piece) {
+    pieces_.push_back({piece, end_});
+    end_ += graph_.GetPathData(piece).PathLength;
+}
+
+StreetAhead StreetAhead::OfRoute(const PathGraph& graph, int path, int next) {
+    constexpr float Sight = 60;  // metres
+    StreetAhead route(graph);
+    route.Append(path);
+    for (std::optional<int> piece = next; piece && graph.Exist(*piece) && route.end_ < Sight;
+         piece = graph.FindNextPiece(*piece))
+        route.Append(*piece);
+    return route;
 }
 
 float StreetAhead::Last() const { return pieces_.back().Start + graph_.GetPathData(pieces_.back().Path).PathLength; }
@@ -266,6 +280,16 @@ static WayRound FollowLine(const StreetAhead& street, float from, float turnOut,
             .End = line.Back};
 }
 
+TrafficWayRoundComponent FollowWay(const StreetAhead& street, const WayRound& way) {
+    return {.Points = way.Points,
+            .Next = way.First,
+            .EndPath = street.At(way.End).Path,
+            .Begin = way.Begin,
+            .End = way.Clear,
+            .Out = way.Out,
+            .KeepsLane = way.KeepsLane};
+}
+
 // Past one that stands astride the line in the middle of the street, or half on the pavement.
 static WayRound PassInLane(const StreetAhead& street, float from, const Vec3& size, const StretchTaken& taken, float aside) {
     constexpr float BackByAside = 4;
@@ -347,6 +371,29 @@ std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car,
     const float from = street.Find(car).Along;
     if (const auto aside = FindMetresInLane(size, taken)) return PassInLane(street, from, size, taken, *aside);
     return PassOnOncomingLane(street, from, size, taken);
+}
+
+// Towards which it reaches so far aside of its own.
+static bool KeepsOutOfOncomingLane(const StreetAhead& street, const WayRound& way, float reach) {
+    constexpr float Leeway = 0.2f;  // metres
+    return std::ranges::none_of(street.Pieces(), [&](const StreetAhead::Piece& piece) {
+        const float width = street.At(piece.Start + 0.1f).LaneWidth;
+        return width > 0 && piece.Start < way.End && reach > width / 2 + Leeway;
+    });
+}
+
+WayRound FindWayAside(const StreetAhead& street, const Vec3& car, const Vec3& size, const StretchTaken& taken, float aside) {
+    constexpr float OutByAside = 1.2f, BackByAside = 3, AtLeast = 1, BehindTail = 0.8f;  // metres
+    const auto [from, now] = street.Find(car);
+    const float half = size.z / 2;
+    const float begin = std::max(taken.From - half - Before, from + std::max(std::abs(aside - now) * OutByAside, AtLeast));
+    const float end = std::max(taken.To + half + BehindTail, begin + AtLeast);
+    const float back = std::min(end + std::max(std::abs(aside) * BackByAside, AtLeast), street.Last());
+    WayRound way = FollowLine(street, from, from, {.Begin = begin, .End = end, .Back = back, .Aside = aside});
+    way.First = 1;
+    way.Clear = back;
+    way.KeepsLane = KeepsOutOfOncomingLane(street, way, aside + size.x / 2);
+    return way;
 }
 
 }  // namespace city

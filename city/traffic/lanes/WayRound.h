@@ -29,6 +29,8 @@ public:
 
     // A path that leads over a crossing begins a street, too, if that has only one lane. `way`: over the next crossing.
     StreetAhead(const PathGraph& graph, int path, int way = -1);
+    // Where a car drives that comes from its path onto the next one, with or without an oncoming lane.
+    static StreetAhead OfRoute(const PathGraph& graph, int path, int next);
 
     bool HasOncomingLane() const { return !pieces_.empty(); }
     float Begin() const { return begin_; }  // behind the crossing
@@ -41,6 +43,9 @@ public:
     Place Find(const Vec3& point) const;
 
 private:
+    explicit StreetAhead(const PathGraph& graph) : graph_(graph) {}
+    void Append(int piece);
+
     const PathGraph& graph_;
     std::vector<Piece> pieces_;
     float begin_ = 0, end_ = 0;
@@ -99,10 +104,15 @@ struct WayRound {
     float Begin = 0, Out = 0, Clear = 0, End = 0;
     bool KeepsLane = false;  // the other one leaves enough room in that
 };
+// For the car; what it gets round is still to be told.
+TrafficWayRoundComponent FollowWay(const StreetAhead& street, const WayRound& way);
 inline std::span<const Vec3> PointsToDriveTo(const WayRound& way) {
     return std::span(way.Points).first(TrafficWayRoundComponent::Legs).subspan(way.First);
 }
 // Just before a crossing, the car comes back in that. None: it is too near to turn out, or the oncoming lane is too narrow.
 std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car, const Vec3& size, const StretchTaken& taken);
+// So far aside of its lane, whatever is there: towards the oncoming lane, or below 0 away from that. The car may have begun to
+// turn out, or be beside the other one.
+WayRound FindWayAside(const StreetAhead& street, const Vec3& car, const Vec3& size, const StretchTaken& taken, float aside);
 
 }  // namespace city

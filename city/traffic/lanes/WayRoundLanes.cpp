@@ -101,16 +101,11 @@ static bool TakeWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity 
             AskForGap(road, left.Self, car, lane);
             continue;
         }
+        const Vec3& first = way->Points[way->Next];
+        SendRound(road, car, *way, TrafficChangeLaneUtils::SideOf(entities.Get<const LocalTransform>(car), first));
         auto& change = entities.Edit<TrafficChangeLaneComponent>(car);
-        change.Destination = entities.Edit<TrafficPathComponent>(car).DestinationWayPoint = way->Points[way->Next];
-        change.ReachedTarget = false;
         change.TargetPathGlobalIndex = lane;
-        change.TargetLocalNodeIndex = TrafficChangeLaneUtils::GetNodeAhead(road.Graph, lane, change.Destination);
-        entities.Edit<TrafficTargetDirectionComponent>(car).Direction =
-            TrafficChangeLaneUtils::SideOf(entities.Get<const LocalTransform>(car), change.Destination);
-        entities.Add(car, *way);
-        entities.Switch<TrafficWantsGapTag>(car, false);
-        entities.Switch<TrafficChangingLaneEventTag>(car, true);
+        change.TargetLocalNodeIndex = TrafficChangeLaneUtils::GetNodeAhead(road.Graph, lane, first);
         return true;
     }
     return false;

@@ -177,6 +177,18 @@ bool MaySetOut(const EntityManager& entities, Entity car) {
            !entities.Has<TrafficWaitForChangeLaneTag>(car) && !IsHeldByPeople(entities, car);
 }
 
+void SendRound(const WayRoundRoad& road, Entity car, const TrafficWayRoundComponent& way, int side) {
+    EntityManager& entities = road.Entities;
+    entities.Add(car, way);
+    auto& change = entities.Edit<TrafficChangeLaneComponent>(car);
+    change.Destination = entities.Edit<TrafficPathComponent>(car).DestinationWayPoint = way.Points[way.Next];
+    change.ReachedTarget = false;
+    change.TargetPathGlobalIndex = -1;
+    entities.Edit<TrafficTargetDirectionComponent>(car).Direction = side;
+    entities.Switch<TrafficWantsGapTag>(car, false);
+    entities.Switch<TrafficChangingLaneEventTag>(car, true);
+}
+
 // The piece of road that a car stands on, and those behind it, for so many metres if there are. Nobody backs up into a
 // crossing, unless his rear is still in it.
 struct RoadBehind {

@@ -27,5 +27,7 @@ bool BackUp(const WayRoundRoad& road, Entity car, float metres);
 
 // Whether it is free to leave its lane, or to back up.
 bool MaySetOut(const EntityManager& entities, Entity car);
+// `side`: where it turns out, -1 is left.
+void SendRound(const WayRoundRoad& road, Entity car, const TrafficWayRoundComponent& way, int side = -1);
 
 }  // namespace city

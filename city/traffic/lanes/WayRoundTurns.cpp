@@ -266,12 +266,11 @@ static bool IsSomebodyLetThrough(const WayRoundRoad& road, const StreetAhead& st
 
 // Somebody may have left his car before one that is in the crossing already. Nobody is kept out of that then, so it waits for
 // those who are about to come over the ground that it needs there.
-static bool IsSomebodyOnWayInCrossing(const WayRoundRoad& road, const WayRoundQueue& queue, const WayRound& way) {
+bool IsSomebodyOnWayInCrossing(const WayRoundRoad& road, Entity car, std::span<const Vec3> points) {
     constexpr float Near = 30;  // metres
     constexpr float Apart = 3;  // metres between the lines that two cars follow
-    if (!road.StandsInCrossing(queue.First)) return false;
-    const LocalTransform& at = road.Entities.Get<const LocalTransform>(queue.First);
-    const auto points = PointsToDriveTo(way);
+    if (!road.StandsInCrossing(car)) return false;
+    const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
     bool found = false;
     road.AllCars.Near(at.Position, Near, [&](const CarHashEntityComponent& other) {
         const auto* speed = road.Entities.TryGet<const SpeedComponent>(other.Entity);
@@ -349,7 +348,7 @@ static bool MayGo(const WayRoundRoad& road, const StreetAhead& street, WayRoundQ
     const auto points = PointsToDriveTo(way);
     if (way.KeepsLane) return !FindInWay(road, {.Car = queue.First, .Points = points}).Car && IsLetOverLine(road, queue);
     if (IsWayFree(road, street, {queue.First, points, queue.Left, queue.Path}, way, seconds) &&
-        !IsSomebodyOnWayInCrossing(road, queue, way) && IsLetOverLine(road, queue))
+        !IsSomebodyOnWayInCrossing(road, queue.First, points) && IsLetOverLine(road, queue))
         return true;
     if (mayHold) NoteHeld(road, queue, HoldOncoming(road, street, queue.First, way.Clear));
     return false;

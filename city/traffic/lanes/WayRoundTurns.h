@@ -19,6 +19,9 @@ std::optional<WayRound> FindWayPast(const WayRoundRoad& road, const StreetAhead&
 void KeepBeforeGate(const WayRoundRoad& road, Entity car, const TrafficWayRoundComponent& way,
                     TrafficObstacleComponent& obstacle);
 
+// Whether somebody is about to come towards a car over the ground that it needs in a crossing.
+bool IsSomebodyOnWayInCrossing(const WayRoundRoad& road, Entity car, std::span<const Vec3> points);
+
 // That oncoming cars stand for this queue.
 void NoteHeld(const WayRoundRoad& road, WayRoundQueue& queue, Held held);
 

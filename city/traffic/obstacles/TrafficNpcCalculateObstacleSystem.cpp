@@ -49,6 +49,7 @@ struct PassedClosely {
     bool Everybody = false;
     std::span<const Entity> Left;  // who have stood in the road for too long
     bool GetsRoundLeft = false;    // they are before his nose until he has turned out
+    Entity GetsRound;              // whom his way was planned round: he only minds that one right before his bumper
 };
 
 // The ground on which a car looks for people: a rectangle around it in which they stop it, and the strips that its front half
@@ -139,6 +140,11 @@ private:
 
     float RoomBefore(const NpcHashEntityComponent& person) const {
         const bool isLeft = std::ranges::count(passed_.Left, person.Entity) > 0;
+        if (isLeft && person.Entity == passed_.GetsRound) {
+            constexpr float Beside = 0.3f, Before = 0.5f;  // metres
+            const Strip bumper{near_.Origin, near_.Ahead, side_ + Beside, nose_, nose_ + Before};
+            return bumper.FirstStepOn(person, NearForesight) ? -Before : EndlessRoom;
+        }
         const float squeeze = passed_.Everybody || isLeft ? squeeze_ : 0;
         const auto ahead = isLeft && passed_.GetsRoundLeft ? std::nullopt : near_.FirstStepOn(person, NearForesight, squeeze);
         if (ahead && IsLevel(near_, person)) return *ahead - near_.End;
@@ -225,6 +231,7 @@ struct TrafficNpcCalculateObstacleSystem : System {
             const bool wasShoved = found.IsLetPass() && graph && IsBesideLane(*graph, path.CurrentGlobalPathIndex, at.Position);
             PassedClosely passed{.Everybody = wasShoved, .GetsRoundLeft = changesLane != nullptr};
             if (found.IsLetPass() || changesLane) passed.Left = left;
+            if (changesLane && round) passed.GetsRound = round->Left;
             Outlook outlook(*config_, at.Position, reverses ? -at.Forward() : at.Forward(), bounds.Size,
                             braking.Horizon(speed.Value) + std::abs(speed.Value) * SecondsBetweenLooks, passed);
             // A car that turns has the crosswalk before it long before it faces that.

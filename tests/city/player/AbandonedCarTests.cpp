@@ -332,6 +332,38 @@ TEST(PlayerCars, LeftInTheOnlyLaneArePassedWhileTheirDriverStandsAtTheDoor) {
     }
 }
 
+TEST(TrafficCars, CreepPastAPlayerWhoStandsInACrossing) {
+    const struct {
+        WorldSimulationType World;
+        float Ahead, Aside;  // metres from the first car's nose, and to the right of its way
+        float Length = 0;    // of that car; 0: as it is
+    } cases[] = {{WorldSimulationType::Pellow, 2, 0},
+                 {WorldSimulationType::HybridScene, 2, 0.9f},
+                 {WorldSimulationType::Pellow, 2, -0.5f, 11.5f}};
+    for (const auto& [world, ahead, aside, length] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, {} m aside, length {}", static_cast<int>(world), aside, length));
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) { plan.Cars = 20; });
+        EntityManager& entities = thief.Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        const int way = FindWayOverCrossing(graph);
+        ASSERT_LT(way, graph.Count());
+        const Entity car = SendCar(thief, way, 1);
+        if (length > 0) entities.Edit<BoundsComponent>(car).Size = {2.5f, 3, length};
+        const PositionOnRoad at = graph.GetPositionOnRoad(way, 1 + entities.Get<BoundsComponent>(car).Size.z / 2 + ahead);
+        const Vec3 place = at.Position + Cross(Up, at.Direction) * aside;
+        thief.PutAt(place);
+        const auto isPast = [&] { return Dot(entities.Get<LocalTransform>(car).Position - place, at.Direction) > 5; };
+        int frame = 0;
+        for (; frame < 90 * 60 && !isPast(); ++frame) {
+            thief.City.Frame();
+            ASSERT_FALSE(IsInACar(entities, place));
+        }
+        EXPECT_GT(frame, 10 * 60);
+        EXPECT_TRUE(isPast());
+    }
+}
+
 // Somebody has taken it there from its driver.
 void LeaveOtherCar(Thief& thief, const RigidTransform& place) {
     Query<const LocalToWorld, Touch<PooledEventTag>, On<TrafficTag>>(thief.Entities())
