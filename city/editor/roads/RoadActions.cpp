@@ -15,6 +15,7 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "engine/base/Log.h"
 #include "engine/scene/EditAction.h"
+#include "engine/scene/PathInScene.h"
 
 #include <ranges>
 
@@ -46,6 +47,19 @@ bool IsHandMade(const Creator& creator) { return creator.IsCustom(/*includeStrai
 bool CanGetArm(const Creator& creator) { return !IsDrawn(creator) && !creator.HasParkingPlaces(); }
 bool CanMakePaths(const Creator& creator) { return IsHandMade(creator) && CanGetArm(creator); }
 
+void MakeRoomForLanes(Creator& junction) {
+    const auto placesOfArms = [&] {
+        std::vector<Vec3> places;
+        for (const TrafficNode* arm : junction.Arms()) places.push_back(arm->Owner().Position());
+        return places;
+    };
+    const std::vector<Vec3> before = placesOfArms();
+    View().Tools().MakeRoomForLanes(junction);
+    if (placesOfArms() != before) return;
+    Log::Information("{} has room for its lanes. To give an arm more of them, pick its blue node and set \"Lane count\".",
+                     PathInScene(junction));
+}
+
 void SaveAsTemplate(Creator& creator) {
     if (creator.SaveToPrefab()) Log::Information("Saved the template {}.", Creator::FileNameOf(creator.Name()));
 }
@@ -67,9 +81,8 @@ EDIT_ACTION(
     },
     CanGetArm);
 EDIT_ACTION(Creator, "Make paths anew", &Creator::RebuildJunction, CanMakePaths);
-EDIT_ACTION(
-    Creator, "Make room for lanes", [](Creator& creator) { View().Tools().MakeRoomForLanes(creator); },
-    [](const Creator& creator) { return CanGetArm(creator) && creator.Arms().size() > 2; });
+EDIT_ACTION(Creator, "Make room for lanes", MakeRoomForLanes,
+            [](const Creator& creator) { return CanGetArm(creator) && creator.Arms().size() > 2; });
 EDIT_ACTION(Creator, "Convert to custom", &Creator::ConvertToCustom, std::not_fn(IsHandMade));
 EDIT_ACTION(Creator, "Recalculate", [](Creator& creator) { View().Tools().Rebuild(creator); });
 EDIT_ACTION(Creator, "Mark spawn nodes", [](Creator& creator) { creator.GeneratePathSpawnNodes(); });
