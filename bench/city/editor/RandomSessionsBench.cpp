@@ -168,10 +168,7 @@ private:
             click(before(*to), nullptr);
             click(to->Owner().Position(), to);
         }
-        view_.EndPens();
-        // No junction fits where it would cross another one.
-        if (view_.Pen().IsDrawing()) diary_ += ", given up";
-        while (view_.Pen().IsDrawing()) view_.Undo();
+        EndStreet();
     }
 
     Vec3 AnyPlace() { return {random_.NextFloat(-220, 220), 0, random_.NextFloat(-220, 220)}; }
@@ -192,8 +189,10 @@ private:
     }
     void EndStreet() {
         view_.EndPens();
-        if (view_.Pen().IsDrawing()) diary_ += ", given up";
-        while (view_.Pen().IsDrawing()) view_.Undo();
+        if (!view_.Pen().IsDrawing()) return;
+        diary_ += ", given up";  // no junction fits where it would cross another one
+        while (view_.Pen().HasStreet()) view_.Undo();
+        view_.LeavePens();
     }
     void DrawAcross() {
         diary_ += "\n    Street";

@@ -11,6 +11,7 @@
 #include "city/road/StreetJunctions.h"
 #include "engine/base/Log.h"
 #include "engine/render/DrawList.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/ui/Theme.h"
 
 #include <ranges>
@@ -49,6 +50,7 @@ void StreetPen::Begin() {
 void StreetPen::Continue(RoadSegmentCreator& street) {
     Begin();
     continues_ = true;
+    first_ = {.Target = PathInScene(street)};
     if (!FindPlacesWithoutRoom(street).empty()) hadNoRoom_ = PathHelper::ControlPoints(*street.drawnStreet.CustomPath());
     street_ = street;
 }
@@ -58,6 +60,7 @@ RoadSegmentCreator* StreetPen::Street() const { return street_.Get(); }
 void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* target) {
     wasRefused_ = false;
     endsAt_ = nullptr;
+    if (!HasBegun() && !continues_) first_ = {pointer, target ? PathInScene(*target) : ""};
     auto* node = dynamic_cast<TrafficNode*>(target);
     if (const std::vector<Vec3> ring = node ? RingClosedAt(*node) : std::vector<Vec3>(); !ring.empty())
         return Close(tools, ring);
@@ -173,7 +176,11 @@ void StreetPen::Add(RoadTools& tools, const Vec3& point) {
 
 void StreetPen::BeginStreet(RoadTools& tools) {
     street_ = tools.AddStreet(points_, startsAt_ ? startsAt_.Get() : endsAt_.Get());
-    if (!street_ || !lanes_.AreSet) return;
+    if (!street_) return;
+    if (!lanes_.AreSet) {
+        lanes_ = {street_->laneCount, street_->drawnStreet.oneWay};
+        return;
+    }
     street_->laneCount = lanes_.Count;
     street_->drawnStreet.oneWay = lanes_.IsOneWay;
     tools.AfterChange(*street_, "oneWay");
@@ -187,6 +194,23 @@ void StreetPen::TakeBack() {
     street_->drawnStreet.SetCustomPath(continues_ ? before_.back() : points_);
     if (continues_) before_.pop_back();
     if (before_.empty()) end_.reset();
+}
+
+StreetPen::FirstClick StreetPen::TakeBackAll() {
+    FirstLanes lanes = lanes_;
+    if (street_) lanes = {street_->laneCount, street_->drawnStreet.oneWay};
+    lanes.AreSet = lanes_.AreSet || lanes.Count != lanes_.Count || lanes.IsOneWay != lanes_.IsOneWay;
+    const bool hasBeenRefused = hasBeenRefused_;
+    FirstClick first = std::move(first_);
+    Begin();
+    if (lanes.AreSet) lanes_ = lanes;
+    hasBeenRefused_ = hasBeenRefused;
+    return first;
+}
+
+void StreetPen::Repeat(RoadTools& tools, const FirstClick& first, Object* target) {
+    if (first.Pointer) Click(tools, *first.Pointer, target);
+    else if (auto* street = dynamic_cast<RoadSegmentCreator*>(target)) Continue(*street);
 }
 
 static std::string FaultOf(const StreetWithoutRoom& street) {

@@ -243,8 +243,17 @@ void EditingView::GoOnWith(const std::function<void()>& work) {
 
 // While a street is drawn, its points go one by one.
 void EditingView::Undo() {
-    if (pen_.CanTakeBack()) Edit([this] { pen_.TakeBack(); });
-    else Step(&EditHistory::Undo, "There is nothing to undo.");
+    if (pen_.CanTakeBack()) return Edit([this] { pen_.TakeBack(); });
+    const bool hasStreet = pen_.HasStreet(), hasBegun = pen_.HasBegun();
+    if (!hasStreet && !hasBegun) return Step(&EditHistory::Undo, "There is nothing to undo.");
+    const StreetPen::FirstClick first = pen_.TakeBackAll();
+    if (!hasStreet) return;
+    PutBack(*history_.GiveUp());
+    if (!hasBegun) return static_cast<void>(pen_ = {});  // nothing is left by which a street was continued
+    // With the only stretch went what came with it, such as an arm of a junction. The first point stays.
+    Layout();  // lays the hills that the pointer meets
+    Edit([&] { pen_.Repeat(*tools_, first, MainPartOf(FindMentioned(*edited_, first.Target))); });
+    Pick(pen_.Street());
 }
 
 void EditingView::Step(std::optional<SceneText> (EditHistory::*step)(const SceneText&), const char* otherwise) {
