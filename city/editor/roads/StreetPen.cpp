@@ -141,7 +141,7 @@ void StreetPen::Close(RoadTools& tools, const std::vector<Vec3>& ring) {
     setLine(ring);
     if (!street.CloseCustomPath()) return setLine(drawn);
     RoadSegmentCreator& rest = *NeighbourOf(*street_->TryToGetNode(1))->Owner().GetInParents<RoadSegmentCreator>();
-    wasRefused_ = !HasRoom(*street_) || !HasRoom(rest);
+    wasRefused_ = !HasRoom(*street_, ring) || !HasRoom(rest, ring);
     if (wasRefused_) {
         hasBeenRefused_ = true;
         tools.Placer().DestroySegment(*rest.Owner().Get<RoadSegment>());
@@ -213,22 +213,29 @@ void StreetPen::Repeat(RoadTools& tools, const FirstClick& first, Object* target
     else if (auto* street = dynamic_cast<RoadSegmentCreator*>(target)) Continue(*street);
 }
 
+static std::string Numbers(const Vec3& place) {
+    return fmt::format("{:.0f}, {:.0f}", Round(place.x) + 0.0f, Round(place.z) + 0.0f);  // never "-0"
+}
+
 static std::string FaultOf(const StreetWithoutRoom& street) {
-    const std::string place = fmt::format("{:.0f}, {:.0f}", street.Place.x, street.Place.z);
+    const std::string place = Numbers(street.Place);
     if (street.IsOfItself) return fmt::format("run into itself at {}, where only a second street gets a junction", place);
     if (street.Obstacle.empty()) return "lie too close to another one at " + place;
     return fmt::format("cross another one at {}, where no junction fits: {}", place, street.Obstacle);
 }
 
-bool StreetPen::HasRoom(RoadSegmentCreator& street) const {
+bool StreetPen::HasRoom(RoadSegmentCreator& street, std::span<const Vec3> clicked) const {
     constexpr float Beside = 20;  // metres
     const std::vector<StreetWithoutRoom> places = FindPlacesWithoutRoom(street);
     const auto found = std::ranges::find_if(places, [&](const StreetWithoutRoom& one) {
         return hadNoRoom_.empty() || PathHelper::DistanceTo(hadNoRoom_, one.Place) > Beside;
     });
     if (found == places.end()) return true;
-    Log::Warning("This street would {}. Take points back with Control Z and lead it elsewhere, or give it up with Escape.",
-                 FaultOf(*found));
+    const std::optional<Vec3> corner = FindCornerOnWay(street, clicked);
+    const std::string fault =
+        corner ? fmt::format("lie upon another one beside the corner at {}", Numbers(*corner)) : FaultOf(*found);
+    Log::Warning("This street would {}. Take points back with Control Z and {}, or give it up with Escape.", fault,
+                 corner ? "end or begin it with a click on that corner" : "lead it elsewhere");
     return false;
 }
 
@@ -242,7 +249,7 @@ void StreetPen::End(RoadTools& tools) {
         if (continues_) LeadOnAnew(tools);
         EndInParts(tools, std::move(parts));
     } else {
-        EndWhole(tools);
+        EndWhole(tools, line);
     }
     if (!isDrawing_) WidenNewArms(tools);
 }
@@ -299,7 +306,7 @@ void StreetPen::EndInParts(RoadTools& tools, std::vector<StreetPart> parts) {
         } else {
             street_->drawnStreet.SetCustomPath(points_);
         }
-        EndWhole(tools);
+        EndWhole(tools, whole.points_);
         if (wasRefused_) {  // the rest of the line can be led elsewhere from here
             if (next) tools.Placer().DestroySegment(*next->Owner().Get<RoadSegment>());
             std::erase(*newArms, startsAt_);
@@ -318,13 +325,13 @@ void StreetPen::EndInParts(RoadTools& tools, std::vector<StreetPart> parts) {
     std::ranges::copy(*newArms, std::back_inserter(newArms_));
 }
 
-void StreetPen::EndWhole(RoadTools& tools) {
+void StreetPen::EndWhole(RoadTools& tools, std::span<const Vec3> clicked) {
     const std::vector<Vec3> corners = PathHelper::ControlPoints(*street_->drawnStreet.CustomPath());
     const auto joined = std::pair(startsAt_, endsAt_);
     std::vector<MovedEnd> moved = MeetOthersAtCorners();
     std::ranges::copy(LeadFromOthers(PathHelper::ControlPoints(*street_->drawnStreet.CustomPath())), std::back_inserter(moved));
     street_->drawnStreet.RoundCustomPath();
-    if (HasRoom(*street_)) return Finish(tools);
+    if (HasRoom(*street_, clicked)) return Finish(tools);
     wasRefused_ = hasBeenRefused_ = true;
     std::tie(startsAt_, endsAt_) = joined;
     street_->drawnStreet.SetCustomPath(corners);

@@ -51,11 +51,11 @@ private:
     std::vector<Vec3> RingClosedAt(const TrafficNode& node) const;  // that a click on the node makes; empty: none
     bool LeaveStart(RoadTools& tools, const Vec3& towards);
     void EndAt(RoadTools& tools, const Branch& branch, const Vec3& tip);
-    void EndWhole(RoadTools& tools);
+    void EndWhole(RoadTools& tools, std::span<const Vec3> clicked);
     void LeadOnAnew(RoadTools& tools);
     void EndInParts(RoadTools& tools, std::vector<StreetPart> parts);  // which lead from junction to junction
     void TakeUp(const StreetPart& part, const StreetPen& whole);
-    bool HasRoom(RoadSegmentCreator& street) const;
+    bool HasRoom(RoadSegmentCreator& street, std::span<const Vec3> clicked) const;
     std::vector<MovedEnd> MeetOthersAtCorners();
     std::vector<MovedEnd> LeadFromOthers(std::vector<Vec3> line);
     void WidenNewArms(RoadTools& tools) const;

@@ -8,6 +8,7 @@
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/parking/ParkedRows.h"
 #include "city/road/segments/PathLines.h"
+#include "city/road/segments/StreetBend.h"
 #include "city/road/segments/StreetCourses.h"
 #include "city/road/splines/StreetPlan.h"
 #include "city/utility/VectorExtensions.h"
@@ -424,6 +425,26 @@ std::vector<StreetWithoutRoom> FindPlacesWithoutRoom(RoadSegmentCreator& street)
     std::ranges::stable_partition(paths, &PathWithin::Crosses);
     std::ranges::transform(paths, std::back_inserter(places), WithoutRoomAt);
     return places;
+}
+
+std::optional<Vec3> FindCornerOnWay(RoadSegmentCreator& street, std::span<const Vec3> line) {
+    constexpr float Step = 5, LeastCosine = 0.97f;  // metres, and 15 degrees
+    const auto* roads = street.Owner().GetInParents<RoadParent>();
+    if (!roads || line.size() < 2) return std::nullopt;
+    const std::vector<StreetCourse> others = FindCourses(street, *roads, RingIsOpen::BetweenStreets).Others;
+    const float length = PathHelper::LengthOf(line);
+    for (float way = Step; way < length; way += Step) {
+        const Vec3 place = PathHelper::PointAlong(line, way);
+        const Vec3 ahead = Normalized(place - PathHelper::PointAlong(line, way - Step));
+        for (const StreetCourse& other : others) {
+            const std::optional<StreetBend::Sharpened> bend = StreetBend::WithCornerAt(other.Points, place);
+            if (!bend) continue;
+            const auto corner = std::ranges::find(bend->Line, bend->Corner);
+            const auto isAlong = [&](const Vec3& leg) { return std::abs(Dot(Normalized(leg - *corner), ahead)) > LeastCosine; };
+            if (isAlong(*std::prev(corner)) || isAlong(*std::next(corner))) return bend->Corner;
+        }
+    }
+    return std::nullopt;
 }
 
 std::optional<Bridge> FindBridge(const RoadSegmentCreator& street) {

@@ -217,6 +217,26 @@ TEST_F(Editing, ARefusedStreetOfTwoPointsCanBeLedElsewhere) {
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before) << "only the pen was put down";
 }
 
+TEST_F(Editing, AStreetThatLeadsOnThroughARoundedCornerCanEndThere) {
+    Open("Mine/New");
+    Show({0, 0, 60}, 500);
+    Draw({{-150, 0, 0}, {-150, 0, 120}, {150, 0, 120}, {150, 0, 0}, {-150, 0, 0}});
+    Draw({{0, 0, 0}, {0, 0, 120}});
+    const Vec3 corner(-150, 0, 0);
+    const std::vector<std::vector<Vec3>> streets{
+        {{-150, 0, -80}, {-150, 0, 200}}, {{-151, 0, -80}, {-151, 0, 200}}, {{-210, 0, 0}, {210, 0, 0}}, {{-210, 0, 0}, Zero}};
+    for (const std::vector<Vec3>& street : streets) {
+        Draw(street);
+        Do("see \"beside the corner at -150, 0.\"\npress Control Z");
+        Click(corner);
+        Do("press Return");
+        EXPECT_FALSE(view->Pen().IsDrawing());
+        const TrafficNode* end = Picked<RoadSegmentCreator>().TryToGetNode(1);
+        EXPECT_TRUE(NeighbourOf(*end) && Distance(end->Owner().Position(), corner) < 30);
+        Do("press Control Z");
+    }
+}
+
 TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunction) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 300);
