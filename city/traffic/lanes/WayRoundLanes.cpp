@@ -151,6 +151,14 @@ static void ChangeLanesFromLine(const WayRoundRoad& road, const LeftCar& left, E
         TrafficPathEntry::SetNext(road.Entities, car, road.Lanes.TryToGetConnectedNode(way), way);
 }
 
+// How much farther back a car has to stand to turn out. Nearer than that, its casts would stop it as soon as it has begun to.
+static float MetresTooNearToChange(const WayRoundRoad& road, const LeftCar& left, Entity car) {
+    constexpr float Nearest = 4.3f;                 // metres between the two
+    if (!IsHeldBy(road, left.Self, car)) return 0;  // it stands for somebody on foot
+    const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
+    return Nearest - Dot(left.Position - at.Position, at.Forward()) + (left.Size.z + road.SizeOf(car).z) / 2;
+}
+
 void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
     constexpr float Near = 45, Aside = 2.5f, Slack = 0.4f;  // metres; the first one may stand before a wide crossing
     constexpr float Patience = 8;                           // seconds until anybody gives his way up
@@ -188,6 +196,10 @@ void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
         const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
         const auto lane = std::ranges::find_if(
             lanes, [&](int beside) { return road.Graph.GetPathData(beside).IsAvailable(group) && isFree(beside); });
+        if (const float tooNear = MetresTooNearToChange(road, left, car); lane != lanes.end() && tooNear > 0) {
+            BackUp(road, car, tooNear);
+            continue;
+        }
         const bool isSent = lane != lanes.end() &&
                             (keepsRoute ? TrafficDiversions::Take(road.Entities, car, TrafficDiversions::Blocked::Lane, isFree)
                                         : TrafficChangeLaneUtils::SendOnto(road.Entities, car, *lane));

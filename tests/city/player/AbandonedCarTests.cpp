@@ -125,11 +125,9 @@ TEST(PlayerCars, LeftInOneOfTwoLanesKeepNobodyBehindThem) {
         float Behind;      // metres from there to the first one who waits
         float Length = 0;  // of that one; 0: a car's
         bool IsLaneBesideFull = false;
-    } cases[] = {{Pellow, true, 0.6f, 31, 14, Bus},
-                 {HybridScene, false, 2.5f, 252, 13, 8.4f},
-                 {Pellow, true, 0.9f, 218, 7.7f},
-                 {Pellow, true, 3.2f, 96, 11, 0, true},
-                 {HybridScene, true, 3.2f, 96, 11, 0, true}};
+    } cases[] = {{Pellow, true, 0.6f, 31, 14, Bus},     {HybridScene, false, 2.5f, 252, 13, 8.4f},
+                 {Pellow, true, 0.9f, 218, 7.7f},       {Pellow, false, 0, 0, 5},
+                 {Pellow, true, 3.2f, 96, 11, 0, true}, {HybridScene, true, 3.2f, 96, 11, 0, true}};
     for (const auto& [world, isLorry, aside, degrees, behind, length, isLaneBesideFull] : cases) {
         SCOPED_TRACE(fmt::format("world {}, {} degrees", static_cast<int>(world), degrees));
         PlayerSession::Forget();
