@@ -180,6 +180,7 @@ struct TrafficChangeLaneSystem : System {
                 changeLane.CheckTimeStamp = now;
                 return;
             }
+            if (IsBehindOneThatBacksUp(usual, looking)) return;
             const View& view = isBlocked ? blocked : usual;
             const std::optional<LaneChange> change = FindChange(view, road, looking, speed.Value, isBlocked);
             if (!change) return;
@@ -225,6 +226,14 @@ struct TrafficChangeLaneSystem : System {
                std::ranges::any_of(ahead, [&](const CarHashData& other) {
                    return Entities().Has<TrafficCustomRaycastTargetTag>(view.Cars.DetailsOf(other).RayObstacleEntity);
                });
+    }
+
+    // The two would meet where this one turns out.
+    bool IsBehindOneThatBacksUp(const View& view, const Looking& car) const {
+        const CarHashData* self = view.Cars.Find(car.Path, car.Self);
+        const auto ahead = self ? view.Cars.AheadOf(*self, car.Path) : std::span<const CarHashData>();
+        return !ahead.empty() && Distance(ahead.back().BackwardPoint(), self->ForwardPoint()) < Ahead &&
+               (ahead.back().Speed < 0 || Entities().Has<TrafficCustomDestinationComponent>(ahead.back().Entity));
     }
 
     // To a better lane, whether or not there is a gap. None: the car stays.

@@ -240,7 +240,7 @@ static int FindPieceAt(const PathGraph& graph, std::span<const int> pieces, cons
 struct CarsOnWayBack {
     const CarHashEntityComponent* Next = nullptr;
     float Gap = EndlessRoom;        // up to that one
-    bool IsSomebodyMoving = false;  // he may be coming up
+    bool IsSomebodyMoving = false;  // he may be coming up, or turning out
 };
 static CarsOnWayBack FindCarsOnWayBack(const WayRoundRoad& road, Entity car) {
     constexpr float Sight = 20;  // metres
@@ -250,7 +250,8 @@ static CarsOnWayBack FindCarsOnWayBack(const WayRoundRoad& road, Entity car) {
     VisitCarsOn(road.AllCars, {rear + back * 0.5f, at.Right() * (size.x / 2), back * 0.5f}, [&](const auto& other) {
         if (other.Entity == car) return false;
         const auto* speed = road.Entities.TryGet<const SpeedComponent>(other.Entity);
-        found.IsSomebodyMoving |= speed && !HasStopped(speed->Value);
+        const bool hasSetOut = road.Entities.IsOn<TrafficChangingLaneEventTag>(other.Entity);
+        found.IsSomebodyMoving |= hasSetOut || (speed && !HasStopped(speed->Value));
         const float gap = Dot(rear - other.Position, at.Forward()) - other.BoundsSize.z / 2;
         if (gap < found.Gap) found.Gap = gap, found.Next = &other;
         return false;
