@@ -98,7 +98,7 @@ bool Blocks(const Road& road, const CarHashData& other, const IntersectPathInfo&
 }
 
 bool SweepsStartOf(const PathGraph& graph, const CarHashData& car, int lane, const CarHashData& other) {
-    return ReachInTurn(graph, car, car.NextPathIndex) + other.Width * 0.5f + SpaceBetweenCars >
+    return ReachOn(graph, car, car.NextPathIndex) + other.Width * 0.5f + SpaceBetweenCars >
            Distance(graph.GetStartPosition(lane), graph.GetEndPosition(car.NextPathIndex));
 }
 

@@ -63,6 +63,23 @@ TEST(TrafficObstacles, ABusTurnsOnlyIfItsTailWillBePastBeforeAnOncomingPlayerCom
     }
 }
 
+// Only a long vehicle that turns would touch the bus. That one may stand there for good.
+TEST(TrafficObstacles, ALorryDrivesStraightOnBesideABusThatStandsBehindTheCrossing) {
+    constexpr float Edge = 16, NextLane = 4;
+    TestCity city;
+    const auto path = [&](float x, float from, float to) { return city.Roads.Path({{x, 0, from}, {x, 0, to}}); };
+    const int entry = path(0, -80, -Edge), way = path(0, -Edge, Edge), exit = path(0, Edge, 100);
+    const int beside = path(NextLane, Edge, 100), turn = city.Roads.Path({{Edge, 0, 4}, {8, 0, 7}, {NextLane, 0, Edge}});
+    for (const int onto : {way, turn}) city.Roads[onto].Options = PathOptions::EnterOfCrossroad;
+    city.Roads[turn].PathRoadType = PathRoadType::TurnRoad;
+    city.Roads.Build();
+    const Entity bus = city.Car(beside, 6), lorry = city.Car(entry, 50);
+    for (const Entity vehicle : {bus, lorry}) city.Entities.Edit<BoundsComponent>(vehicle).Size = {2.5f, 3, 11.5f};
+    city.Entities.Edit<TrafficSettingsComponent>(bus).MaxSpeed = 0;
+    city.Run(15);
+    EXPECT_EQ(city.PathOf(lorry), exit);
+}
+
 // A bus, and a player who keeps to the road and to his speed.
 struct PlayerOnTheRoad : TestCity {
     static constexpr float Speed = 60 / 3.6f, Lane = 1.8f;
