@@ -39,11 +39,12 @@ static bool LetsPass(const Road& road, const CarHashData& car, const CarHashData
     });
 }
 
-// The next car on a path hides those beyond it, unless it is still coming in from another lane, or a crash has thrown it far
-// off the road. `way`: how far it is along the path from the place that one looks from.
+// The next car on a path hides those beyond it, unless it is changing lanes, or a crash has thrown it far off the road. It may
+// be beside a long one already. `way`: how far it is along the path from the place that one looks from.
 static bool HidesNobody(const CarHashData& other, const Vec3& from, float way) {
     constexpr float Astray = 10;
-    return other.HasState(CarHashData::ChangingLane) || Distance(from, other.Position) > way + Astray;
+    return other.HasState(CarHashData::ChangingLane) || other.HasState(CarHashData::IsLed) ||
+           Distance(from, other.Position) > way + Astray;
 }
 
 ObstacleResult CheckPathForObstacle(const Road& road, const CarHashData& car, int path, ApproachData& approach) {

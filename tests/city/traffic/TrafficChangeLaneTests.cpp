@@ -410,6 +410,23 @@ TEST(TrafficChangeLane, ALorryThatBacksUpToGetRoundACarIsSeenByWhoeverComesFromB
     EXPECT_EQ(pathThere, street);
 }
 
+// It is beside the rear half of the tram, and looks like the next one ahead.
+TEST(TrafficChangeLane, ACarThatLeavesTheLaneDoesNotHideATramThatStandsInIt) {
+    TestCity city;
+    const int lane = city.Roads.Path({{0, 0, 0}, {0, 0, 200}}), beside = city.Roads.Path({{4, 0, 0}, {4, 0, 200}});
+    city.Roads.Build();
+    const Entity tram = city.Car(lane, 100), leaving = city.Car(lane, 99.5f), next = city.Car(lane, 60);
+    city.Entities.Edit<BoundsComponent>(tram).Size = {2.5f, 3, 20};
+    for (const Entity car : {tram, leaving}) city.Entities.Edit<TrafficSettingsComponent>(car).MaxSpeed = 0;
+    city.Entities.Edit<LocalTransform>(leaving).Position.x = 4;
+    city.Entities.Edit<TrafficChangeLaneComponent>(leaving).TargetPathGlobalIndex = beside;
+    city.Entities.Edit<TrafficChangeLaneComponent>(leaving).TargetLocalNodeIndex = 1;
+    city.Entities.Switch<TrafficChangingLaneEventTag>(leaving, true);
+    city.Run(10);
+    EXPECT_GT(city.Position(next).z, 80);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
 // The lane's end lies behind them, and the start of the oncoming lane before those who come on it.
 TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftWhereTheirStreetHasYetToTurnBack) {
     TestCity city;
