@@ -235,6 +235,8 @@ TEST_F(Editing, AStreetThatLeadsOnThroughARoundedCornerCanEndThere) {
         EXPECT_TRUE(NeighbourOf(*end) && Distance(end->Owner().Position(), corner) < 30);
         Do("press Control Z");
     }
+    Draw({Zero, {-210, 0, 0}});
+    Do("see \"beside the corner at -150, 0.\"");
 }
 
 TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunction) {
