@@ -48,6 +48,14 @@ TrafficNode* Branch::FreeArm(const Vec3& towards) const {
     return arms.empty() ? nullptr : std::ranges::max(arms, {}, facing);
 }
 
+bool Branch::HasStreetBeside(const Vec3& towards) const {
+    constexpr float InLine = 0.966f;  // the cosine of 15 degrees
+    if (!road_ || IsStreet()) return false;
+    const Vec3 way = NormalizedSafe(Flat(towards - road_->Owner().Position()));
+    return std::ranges::any_of(
+        road_->Arms(), [&](const TrafficNode* arm) { return NeighbourOf(*arm) && Dot(arm->Owner().Forward(), way) > InLine; });
+}
+
 TrafficNode* Branch::ArmTowards(const Vec3& towards, std::vector<Ref<TrafficNode>>& added) const {
     if (!road_) return nullptr;
     if (TrafficNode* free = FreeArm(towards)) return free;

@@ -16,6 +16,8 @@ public:
     // Of a junction, or a bend that becomes one: a free one, or a new one, which is added to the list. Null, after a line in
     // the log, where the road takes none.
     TrafficNode* ArmTowards(const Vec3& towards, std::vector<Ref<TrafficNode>>& added) const;
+    // Whether a street leaves the junction in nearly the same direction, so that another one would lie upon it or beside it.
+    bool HasStreetBeside(const Vec3& towards) const;
     // Of a street that leads straight from where it was clicked to an end that looks there, too, and leads nowhere yet: that
     // end. The other street goes on from it, and not upon this one. Null: there is none.
     TrafficNode* OpenEndTowards(const Vec3& towards) const;

@@ -13,14 +13,16 @@ namespace city {
 
 namespace {
 
-struct CrossedJunction {
-    Branch Junction;
+// Where one part ends and the next one begins.
+struct Cut {
+    std::optional<Branch> Junction;
+    Ref<TrafficNode> OpenEnd;  // of a street that lies under the line; null at a junction
     Vec3 Place;
-    float Reach;  // metres to its nearest arm
+    float Reach;  // metres around it, without a point of the line: at a junction, to its nearest arm
     float Way;    // metres along the line
 };
 
-std::optional<CrossedJunction> FindCrossed(RoadSegmentCreator& road, std::span<const Vec3> line) {
+std::optional<Cut> FindCrossed(RoadSegmentCreator& road, std::span<const Vec3> line) {
     constexpr float SameHeight = 3;  // metres
     const Vec3 place = road.Owner().Position();
     const std::optional<Branch> junction = Branch::At(&road, place);
@@ -30,7 +32,21 @@ std::optional<CrossedJunction> FindCrossed(RoadSegmentCreator& road, std::span<c
     const float reach = std::ranges::min(arms | std::views::transform(toArm)), way = PathHelper::MetresAlong(line, place);
     const Vec3 nearest = PathHelper::PointAlong(line, way);
     if (Length(Flat(nearest - place)) > reach || std::abs(nearest.y - place.y) > SameHeight) return std::nullopt;
-    return CrossedJunction{*junction, place, reach, way};
+    return Cut{junction, nullptr, place, reach, way};
+}
+
+// A street that the line lengthens.
+std::vector<Cut> FindOpenEnds(RoadSegmentCreator& road, std::span<const Vec3> line) {
+    constexpr float Beside = 4, Reach = 6;  // metres
+    if (!road.drawnStreet.CustomPath()) return {};
+    const auto isAside = [&](const Vec3& point) { return PathHelper::DistanceTo(line, point) > Beside; };
+    if (std::ranges::any_of(road.drawnStreet.Line(), isAside)) return {};
+    std::vector<Cut> cuts;
+    for (TrafficNode* end : road.Arms()) {
+        const Vec3 place = end->Owner().Position();
+        if (!NeighbourOf(*end)) cuts.push_back({std::nullopt, end, place, Reach, PathHelper::MetresAlong(line, place)});
+    }
+    return cuts;
 }
 
 bool LiesOnOtherStreets(std::span<const Vec3> line, const RoadSegmentCreator& street) {
@@ -50,34 +66,37 @@ bool LiesOnOtherStreets(std::span<const Vec3> line, const RoadSegmentCreator& st
 
 std::vector<StreetPart> FindPartsBetweenJunctions(const RoadSegmentCreator& street, std::span<const Vec3> line,
                                                   const std::array<const TrafficNode*, 2>& joined) {
-    std::vector<CrossedJunction> junctions;
+    std::vector<Cut> cuts;
     for (RoadSegmentCreator* road : street.GetStage().FindAll<RoadSegmentCreator>()) {
         const auto isHere = [&](const TrafficNode* node) { return node && node->Owner().IsBelow(road->Owner()); };
         if (road == &street || std::ranges::any_of(joined, isHere)) continue;
-        if (const auto crossed = FindCrossed(*road, line)) junctions.push_back(*crossed);
+        if (const auto crossed = FindCrossed(*road, line)) cuts.push_back(*crossed);
+        std::ranges::copy(FindOpenEnds(*road, line), std::back_inserter(cuts));
     }
-    if (junctions.empty()) return {};
-    std::ranges::sort(junctions, {}, &CrossedJunction::Way);
+    if (cuts.empty()) return {};
+    std::ranges::sort(cuts, {}, &Cut::Way);
 
-    const auto isInJunction = [&](const Vec3& point) {
-        return std::ranges::any_of(junctions, [&](const auto& one) { return Distance(one.Place, point) < one.Reach; });
+    const auto isAtCut = [&](const Vec3& point) {
+        return std::ranges::any_of(cuts, [&](const Cut& one) { return Distance(one.Place, point) < one.Reach; });
     };
     std::vector<StreetPart> parts{{.Line = {line.front()}}};
     float way = 0;
-    auto next = junctions.begin();
+    auto next = cuts.begin();
     for (size_t i = 1; i < line.size(); ++i) {
         way += Distance(line[i - 1], line[i]);
-        for (; next != junctions.end() && next->Way <= way; ++next) {
+        for (; next != cuts.end() && (next->Way <= way || i + 1 == line.size()); ++next) {
             parts.back().Line.push_back(next->Place);
             parts.back().To = next->Junction;
-            parts.push_back({.Line = {next->Place}, .Next = i, .From = next->Junction});
+            parts.back().End = next->OpenEnd;
+            parts.push_back({.Line = {next->Place}, .Next = i, .From = next->Junction, .Start = next->OpenEnd});
         }
-        if (i + 1 == line.size() || !isInJunction(line[i])) parts.back().Line.push_back(line[i]);
+        if (i + 1 == line.size() || !isAtCut(line[i])) parts.back().Line.push_back(line[i]);
     }
     std::erase_if(parts, [&](const StreetPart& part) {
-        constexpr float LongestStump = 24;  // metres
-        const bool isOpen = !(part.From || joined[0]) || !(part.To || joined[1]);
-        return (isOpen && PathHelper::LengthOf(part.Line) < LongestStump) || LiesOnOtherStreets(part.Line, street);
+        constexpr float LongestStump = 24, LeastLonger = 6;  // metres: behind a junction, and of a street that goes on
+        const bool isOpen = !(part.From || part.Start || joined[0]) || !(part.To || part.End || joined[1]);
+        const float least = part.From || part.To ? LongestStump : LeastLonger;
+        return (isOpen && PathHelper::LengthOf(part.Line) < least) || LiesOnOtherStreets(part.Line, street);
     });
     return parts;
 }
@@ -91,22 +110,27 @@ static TrafficNode* TakeArm(const Branch& junction, const Vec3& towards, std::se
     return arm;
 }
 
-std::optional<std::vector<Ref<TrafficNode>>> TakeArms(std::vector<StreetPart>& parts) {
-    std::vector<Ref<TrafficNode>> added;
+TakenArms TakeArms(std::vector<StreetPart>& parts) {
+    TakenArms arms;
     std::set<const TrafficNode*> taken;
+    const auto take = [&](const std::optional<Branch>& junction, const Vec3& place, const Vec3& towards) -> TrafficNode* {
+        if (!junction || !arms.Fault.empty()) return nullptr;
+        const bool isFlat = junction->HasStreetBeside(towards);
+        TrafficNode* arm = isFlat ? nullptr : TakeArm(*junction, towards, taken, arms.New);
+        if (!arm) {
+            arms.Fault = fmt::format("lead across the junction at {:.0f}, {:.0f}, {}", place.x, place.z,
+                                     isFlat ? "where the angle to another one is too sharp" : "which has no room for it");
+        }
+        return arm;
+    };
     for (StreetPart& part : parts) {
-        std::vector<Vec3>& line = part.Line;
-        if (part.From) part.Start = TakeArm(*part.From, line[1], taken, added);
-        if (part.To) part.End = TakeArm(*part.To, line[line.size() - 2], taken, added);
-        const bool isFullBehind = part.To && !part.End;
-        if (!isFullBehind && (!part.From || part.Start)) continue;
-        const Vec3& junction = isFullBehind ? line.back() : line.front();
-        Log::Warning(
-            "This street would lead across the junction at {:.0f}, {:.0f}, which has no room for it. Take points back with "
-            "Control Z and lead it elsewhere, or give it up with Escape.",
-            junction.x, junction.z);
-        RemoveArmsWithoutStreet(added);
-        return std::nullopt;
+        const std::vector<Vec3>& line = part.Line;
+        if (part.From) part.Start = take(part.From, line.front(), line[1]);
+        if (part.To) part.End = take(part.To, line.back(), line[line.size() - 2]);
+    }
+    if (!arms.Fault.empty()) {
+        RemoveArmsWithoutStreet(arms.New);
+        return arms;
     }
     // Each new arm may have moved the others outwards.
     for (StreetPart& part : parts) {
@@ -114,7 +138,7 @@ std::optional<std::vector<Ref<TrafficNode>>> TakeArms(std::vector<StreetPart>& p
         if (part.Start) line.front() = part.Start->Owner().Position();
         if (part.End) line.back() = part.End->Owner().Position();
     }
-    return added;
+    return arms;
 }
 
 void RemoveArmsWithoutStreet(std::span<const Ref<TrafficNode>> arms) {

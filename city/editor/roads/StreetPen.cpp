@@ -95,6 +95,10 @@ std::vector<Vec3> StreetPen::RingClosedAt(const TrafficNode& node) const {
 // A street that begins on a road leaves it towards the second click. False where the road takes none.
 bool StreetPen::LeaveStart(RoadTools& tools, const Vec3& towards) {
     const Branch start = *std::exchange(start_, std::nullopt);
+    if (start.HasStreetBeside(towards)) {
+        Add(tools, start.Road()->Owner().Position());
+        return true;
+    }
     TrafficNode* arm = start.IsStreet() ? start.OpenEndTowards(towards) : start.ArmTowards(towards, newArms_);
     startsOnStreet_ = start.IsStreet() && !arm;
     if (startsOnStreet_) Add(tools, start.PlaceFrom(towards));
@@ -109,6 +113,9 @@ void StreetPen::EndAt(RoadTools& tools, const Branch& branch, const Vec3& tip) {
         Add(tools, branch.PlaceFrom(tip));
         if (!RunsRound(points_)) End(tools);
         else Log::Information("Go on to lead your street across this one, or press Return to end it here.");
+    } else if (branch.HasStreetBeside(tip)) {  // which is lengthened, if it lies under the line
+        Add(tools, branch.Road()->Owner().Position());
+        End(tools);
     } else if (TrafficNode* arm = branch.ArmTowards(tip, newArms_)) {
         Join(tools, *arm);
     }
@@ -224,6 +231,13 @@ static std::string FaultOf(const StreetWithoutRoom& street) {
     return fmt::format("cross another one at {}, where no junction fits: {}", place, street.Obstacle);
 }
 
+static void TellOfFault(std::string fault, RoadSegmentCreator& street, std::span<const Vec3> clicked) {
+    const std::optional<Vec3> corner = FindCornerOnWay(street, clicked);
+    if (corner) fault = fmt::format("lie upon another one beside the corner at {}", Numbers(*corner));
+    Log::Warning("This street would {}. Take points back with Control Z and {}, or give it up with Escape.", fault,
+                 corner ? "end or begin it with a click on that corner" : "lead it elsewhere");
+}
+
 bool StreetPen::HasRoom(RoadSegmentCreator& street, std::span<const Vec3> clicked) const {
     constexpr float Beside = 20;  // metres
     const std::vector<StreetWithoutRoom> places = FindPlacesWithoutRoom(street);
@@ -231,11 +245,7 @@ bool StreetPen::HasRoom(RoadSegmentCreator& street, std::span<const Vec3> clicke
         return hadNoRoom_.empty() || PathHelper::DistanceTo(hadNoRoom_, one.Place) > Beside;
     });
     if (found == places.end()) return true;
-    const std::optional<Vec3> corner = FindCornerOnWay(street, clicked);
-    const std::string fault =
-        corner ? fmt::format("lie upon another one beside the corner at {}", Numbers(*corner)) : FaultOf(*found);
-    Log::Warning("This street would {}. Take points back with Control Z and {}, or give it up with Escape.", fault,
-                 corner ? "end or begin it with a click on that corner" : "lead it elsewhere");
+    TellOfFault(FaultOf(*found), street, clicked);
     return false;
 }
 
@@ -279,9 +289,9 @@ void StreetPen::LeadOnAnew(RoadTools& tools) {
 // As if it had been clicked alone, after the parts before it.
 void StreetPen::TakeUp(const StreetPart& part, const StreetPen& whole) {
     isDrawing_ = true;
-    startsAt_ = part.From ? part.Start : whole.startsAt_;
-    endsAt_ = part.To ? part.End : whole.endsAt_;
-    startsOnStreet_ = whole.startsOnStreet_ && !part.From;
+    startsAt_ = part.Start ? part.Start : whole.startsAt_;
+    endsAt_ = part.End ? part.End : whole.endsAt_;
+    startsOnStreet_ = whole.startsOnStreet_ && !part.Start;
     points_ = part.Line;
     const bool isDirect = points_.size() == 2;
     Vec3 &second = points_[1], &lastButOne = points_.end()[-2];
@@ -292,9 +302,11 @@ void StreetPen::TakeUp(const StreetPart& part, const StreetPen& whole) {
 // The street ends at each junction on its way, and another one like it goes on from there.
 void StreetPen::EndInParts(RoadTools& tools, std::vector<StreetPart> parts) {
     const StreetPen whole = *this;
-    std::optional<std::vector<Ref<TrafficNode>>> newArms = TakeArms(parts);
-    wasRefused_ = !newArms;
-    hasBeenRefused_ |= wasRefused_;
+    TakenArms arms = TakeArms(parts);
+    if (!arms.Fault.empty()) {
+        wasRefused_ = hasBeenRefused_ = true;
+        return TellOfFault(std::move(arms.Fault), *street_, points_);
+    }
     for (const Ref<TrafficNode>& node : {startsAt_, endsAt_})
         if (node) node->hasLostStreet = true;  // an arm that faces it gets its part, and not another street before that
     for (size_t i = 0; i < parts.size() && !wasRefused_; ++i) {
@@ -309,7 +321,7 @@ void StreetPen::EndInParts(RoadTools& tools, std::vector<StreetPart> parts) {
         EndWhole(tools, whole.points_);
         if (wasRefused_) {  // the rest of the line can be led elsewhere from here
             if (next) tools.Placer().DestroySegment(*next->Owner().Get<RoadSegment>());
-            std::erase(*newArms, startsAt_);
+            std::erase(arms.New, startsAt_);
             endsAt_ = whole.endsAt_;
             points_.resize(1);
             points_.insert(points_.end(), whole.points_.begin() + static_cast<std::ptrdiff_t>(parts[i].Next),
@@ -320,9 +332,8 @@ void StreetPen::EndInParts(RoadTools& tools, std::vector<StreetPart> parts) {
             street_ = next;
         }
     }
-    if (!newArms) return;
-    RemoveArmsWithoutStreet(*newArms);
-    std::ranges::copy(*newArms, std::back_inserter(newArms_));
+    RemoveArmsWithoutStreet(arms.New);
+    std::ranges::copy(arms.New, std::back_inserter(newArms_));
 }
 
 void StreetPen::EndWhole(RoadTools& tools, std::span<const Vec3> clicked) {

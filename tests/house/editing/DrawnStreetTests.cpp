@@ -128,8 +128,8 @@ TEST_F(Editing, AStreetLeadsThroughJunctionsThatAreThere) {
     Do("press Control Z");
 
     // The arm for a street that is led elsewhere goes.
-    Draw({{-110, 0, 200}, {-30, 0, 200}, Zero});
-    Do("see \"no junction fits\"\npress Control Z\npress Return");
+    Draw({{-110, 0, 200}, {-20, 0, 200}, {-30, 0, 80}, Zero});
+    Do("see \"no junction fits\"\npress Control Z\npress Control Z\npress Return");
     EXPECT_FALSE(view->Pen().IsDrawing());
     expectArms(Zero, 4);
 
@@ -237,6 +237,49 @@ TEST_F(Editing, AStreetThatLeadsOnThroughARoundedCornerCanEndThere) {
     }
     Draw({Zero, {-210, 0, 0}});
     Do("see \"beside the corner at -150, 0.\"");
+}
+
+TEST_F(Editing, AStreetThatIsDrawnAgainButLongerGoesOnFromItsOpenEnds) {
+    struct Case {
+        std::vector<std::vector<Vec3>> Streets;
+        std::vector<Vec3> Longer;
+    };
+    const std::vector<Vec3> across{{-100, 0, 0}, {100, 0, 0}}, up{{0, 0, -100}, {0, 0, 100}};
+    const Case cases[] = {{{across, up}, {{0, 0, -160}, {0, 0, 160}}},
+                          {{across, up}, {{0, 0, -160}, Zero}},
+                          {{across, up}, {Zero, {0, 0, 160}}},
+                          {{across}, {{-160, 0, 0}, {160, 0, 0}}}};
+    for (const auto& [streets, longer] : cases) {
+        SCOPED_TRACE(fmt::format("from {}, {}", longer.front().x, longer.front().z));
+        Open("Mine/Longer");
+        Show(Zero, 480);
+        for (const std::vector<Vec3>& street : streets) Draw(street);
+        const auto ends = OpenEnds();
+        Draw(longer);
+        EXPECT_FALSE(view->Pen().IsDrawing());
+        EXPECT_EQ(OpenEnds(), ends);
+        for (const Vec3& point : longer) {
+            const auto isThere = [&](const TrafficNode* node) { return Distance(node->Owner().Position(), point) < 2; };
+            EXPECT_TRUE(point == Zero || std::ranges::any_of(stage->FindAll<TrafficNode>(), isThere))
+                << point.x << ", " << point.z;
+        }
+        for (const Path* path : stage->FindAll<Path>()) {
+            for (const Vec3& point : path->WaypointPositions())
+                EXPECT_LT(std::min(std::abs(point.x), std::abs(point.z)), 8) << "a street beside the drawn one";
+        }
+    }
+}
+
+TEST_F(Editing, AStreetDoesNotLeadThroughAJunctionBesideAnotherOne) {
+    Open("Mine/Flat");
+    Show(Zero, 480);
+    Draw({{-150, 0, 0}, {150, 0, 0}});
+    Draw({{0, 0, -100}, {0, 0, 100}});
+    Draw({{-170, 0, -20}, {170, 0, 20}});
+    Do("see \"too sharp\"");
+    EXPECT_TRUE(view->Pen().IsDrawing());
+    Do("press Escape");
+    EXPECT_EQ(OpenEnds(), 4);
 }
 
 TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunction) {
