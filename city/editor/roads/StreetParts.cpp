@@ -37,7 +37,7 @@ std::optional<Cut> FindCrossed(RoadSegmentCreator& road, std::span<const Vec3> l
 
 // A street that the line lengthens.
 std::vector<Cut> FindOpenEnds(RoadSegmentCreator& road, std::span<const Vec3> line) {
-    constexpr float Beside = 4, Reach = 6;  // metres
+    constexpr float Beside = 6, Reach = 6;  // metres
     if (!road.drawnStreet.CustomPath()) return {};
     const auto isAside = [&](const Vec3& point) { return PathHelper::DistanceTo(line, point) > Beside; };
     if (std::ranges::any_of(road.drawnStreet.Line(), isAside)) return {};

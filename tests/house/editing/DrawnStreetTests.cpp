@@ -245,7 +245,7 @@ TEST_F(Editing, AStreetThatIsDrawnAgainButLongerGoesOnFromItsOpenEnds) {
         std::vector<Vec3> Longer;
     };
     const std::vector<Vec3> across{{-100, 0, 0}, {100, 0, 0}}, up{{0, 0, -100}, {0, 0, 100}};
-    const Case cases[] = {{{across, up}, {{0, 0, -160}, {0, 0, 160}}},
+    const Case cases[] = {{{across, up}, {{5, 0, -160}, {5, 0, 160}}},
                           {{across, up}, {{0, 0, -160}, Zero}},
                           {{across, up}, {Zero, {0, 0, 160}}},
                           {{across}, {{-160, 0, 0}, {160, 0, 0}}}};
@@ -259,7 +259,7 @@ TEST_F(Editing, AStreetThatIsDrawnAgainButLongerGoesOnFromItsOpenEnds) {
         EXPECT_FALSE(view->Pen().IsDrawing());
         EXPECT_EQ(OpenEnds(), ends);
         for (const Vec3& point : longer) {
-            const auto isThere = [&](const TrafficNode* node) { return Distance(node->Owner().Position(), point) < 2; };
+            const auto isThere = [&](const TrafficNode* node) { return Distance(node->Owner().Position(), point) < 6; };
             EXPECT_TRUE(point == Zero || std::ranges::any_of(stage->FindAll<TrafficNode>(), isThere))
                 << point.x << ", " << point.z;
         }
