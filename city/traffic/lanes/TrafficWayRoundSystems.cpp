@@ -151,6 +151,13 @@ struct TrafficWayRoundSystem : System {
         change.TargetLocalNodeIndex = TrafficChangeLaneUtils::GetNodeAhead(*graph_, change.TargetPathGlobalIndex, position);
     }
 
+    // Those behind it on the lane that it has changed to find it there, and on the next one once it is over the crossing.
+    void FileOnLaneBeside(const TrafficWayRoundComponent& way, const Vec3& position, TrafficChangeLaneComponent& change) const {
+        const auto distance = [&](int path) { return DistanceSquared(graph_->GetClosestPoint(path, position), position); };
+        change.TargetPathGlobalIndex = distance(way.EndPath) < distance(way.Lane) ? way.EndPath : way.Lane;
+        change.TargetLocalNodeIndex = TrafficChangeLaneUtils::GetNodeAhead(*graph_, change.TargetPathGlobalIndex, position);
+    }
+
     // It goes on as long as nobody is in its way, and holds oncoming cars back.
     void LeadOnWay(const WayRoundRoad& road) {
         onWay_.Each([&](Entity car, const TrafficWayRoundComponent& way, const BoundsComponent& bounds,
@@ -160,6 +167,8 @@ struct TrafficWayRoundSystem : System {
             if (!way.KeepsLane && !street.HasOncomingLane()) return;
             path.DestinationWayPoint = change.Destination;  // it may have come onto its next path
             if (!way.KeepsLane) FileOnLane(road, street, car, way.Next, change);
+            else if (graph_->Exist(change.TargetPathGlobalIndex))
+                FileOnLaneBeside(way, Entities().Get<const LocalTransform>(car).Position, change);
             const InWay ahead = FindInWay(road, {.Car = car,
                                                  .Points = std::span(way.Points).subspan(way.Next),
                                                  .Left = road.FindLeft(way.Left) ? way.Left : Entity()});

@@ -3,6 +3,7 @@
 #include "city/traffic/TrafficFigures.h"
 #include "city/traffic/TrafficStateExtension.h"
 #include "city/traffic/obstacles/TrafficLights.h"
+#include "city/traffic/obstacles/TrafficObstacles.h"
 #include "engine/entities/World.h"
 #include "engine/scene/Stage.h"
 #include "tests/city/player/Thief.h"
@@ -501,8 +502,14 @@ TEST(PlayerCars, LeftBetweenTwoLanesOverACrossingKeepNobodyInIt) {
         const int path = entities.Get<TrafficPathComponent>(car).CurrentGlobalPathIndex;
         return graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad);
     };
-    for (int second = 0; second < 60 && isInCrossing(); ++second) thief.City.Run(1);
+    bool isSeenBeyond = false;  // by those who follow it over the crossing, or they would run into it
+    for (float seconds = 0; seconds < 60 && isInCrossing(); seconds += 0.2f) {
+        thief.City.Run(0.2f);
+        const auto* round = entities.TryGet<const TrafficWayRoundComponent>(car);
+        isSeenBeyond |= round && entities.Single<TrafficObstacles>().Cars->Find(round->EndPath, car);
+    }
     EXPECT_FALSE(isInCrossing());
+    EXPECT_TRUE(isSeenBeyond);
 }
 
 // They bar the way on and the turn to the left, so the first one at the line gets by in the outer lane.
