@@ -126,6 +126,11 @@ static float FindNextStop(const WayRoundRoad& road, const StreetAhead& street, f
     return street.End();
 }
 
+static bool ComesBackInCrossing(const WayRoundRoad& road, Entity onWay) {
+    const int onto = road.Entities.Get<const TrafficWayRoundComponent>(onWay).EndPath;
+    return road.Graph.GetPathData(onto).HasOption(PathOptions::EnterOfCrossroad);
+}
+
 // Whether it can come back into its lane behind the cars there, also if these don't move on.
 static bool HasRoomBehind(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue,
                           const WayRound& way) {
@@ -140,7 +145,10 @@ static bool HasRoomBehind(const WayRoundRoad& road, const StreetAhead& street, c
                 continue;
             const float along = end - other.DistanceToEnd;
             if (road.IsOnWay(other.Entity)) {
-                if (along > way.Begin) needed += other.Length / 2 + StandingDistance(road.Config, other.Length);
+                if (along <= way.Begin) continue;
+                // That one may stop at the line, where the gate would keep it while this one goes first.
+                if (way.End > street.End() && !ComesBackInCrossing(road, other.Entity)) return false;
+                needed += other.Length / 2 + StandingDistance(road.Config, other.Length);
             } else if (along > passed) {
                 const float rear = along + std::max(other.Speed, 0.0f) - other.Length / 2;
                 last = std::min(last, rear - StandingDistance(road.Config, size.z));
