@@ -89,7 +89,8 @@ struct PedestrianMovementSettings {
 struct PaceComponent : Unhashed {
     Vec3 Place{0, 0, 0};
     float Speed = INFINITY;
-    bool IsHeld = false;  // something keeps it from walking: it is shown standing
+    bool IsHeld = false;      // something keeps it from walking: it is shown standing
+    bool StepsAside = false;  // from where it stands, or back: it is shown walking
 };
 struct CircleColliderComponent {
     float Radius = 0;

@@ -18,7 +18,8 @@ struct HeldAnimation {
     float Seconds = 0;  // since it began, if it plays once
 };
 
-// Of the movement. Whoever can't get on is seen standing, and whoever stands in a fright cowers, if there is a clip for it.
+// Of the movement. Whoever can't get on is seen standing, whoever steps aside walking, and whoever stands in a fright cowers,
+// if there is a clip for it.
 AnimationState ShownMovement(const AnimationDataBlob& tables, const StateComponent& state, const PaceComponent* pace,
                              bool isFrightened);
 // The custom state that is asked for, else the one that was entered last.

@@ -22,9 +22,10 @@ bool IsOver(const TalkComponent& talk, const StateComponent& state, const NextSt
 
 }  // namespace
 
+// One gesture after the other. Whoever steps aside for a player walks instead.
 struct SwitchTalkingKeySystem : System {
-    Query<TalkComponent, AnimationStateComponent, Touch<UpdateCustomAnimationTag>, Off<UpdateCustomAnimationTag>,
-          Absent<PedestrianInteractTempInfo>>
+    Query<TalkComponent, AnimationStateComponent, const PaceComponent, Touch<UpdateCustomAnimationTag>,
+          Off<UpdateCustomAnimationTag>, Absent<PedestrianInteractTempInfo>>
         talkers_{Required};
 
     void OnUpdate() override {
@@ -32,7 +33,13 @@ struct SwitchTalkingKeySystem : System {
         constexpr AnimationState Gestures[] = {Talking1, Talking2, Talking3};
         constexpr float Shortest = 3, Longest = 5;
         talkers_.Parallel([&, now = Time().Elapsed](Entity person, TalkComponent& talk, AnimationStateComponent& animation,
-                                                    Touch<UpdateCustomAnimationTag> asked) {
+                                                    const PaceComponent& pace, Touch<UpdateCustomAnimationTag> asked) {
+            if (pace.StepsAside) {
+                talk.SwitchTalkingTime = now;
+                if (animation.AnimationState == Walking) return;
+                animation.NewAnimationState = Walking;
+                return asked.Switch(true);
+            }
             if (talk.SwitchTalkingTime > now) return;
             RandomGenerator random = GetRandomGen(static_cast<float>(now), person.Index);
             animation.NewAnimationState = Gestures[random.NextInt(0, std::size(Gestures))];

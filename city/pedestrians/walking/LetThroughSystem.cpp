@@ -21,7 +21,7 @@ enum class Side { Nearer, Other };  // of the passer's line
 // How far somebody who stands has to step to that side, so that nobody runs into him.
 Vec3 WayToLetPass(std::span<const Passer> passers, const Vec3& position, float radius, Side wanted) {
     constexpr float SameFloor = 1.5f;  // metres
-    constexpr float Notice = 0.8f;     // seconds before they would meet
+    constexpr float Notice = 1;        // seconds before they would meet
     Vec3 step = Zero;
     for (const Passer& passer : passers) {
         const Vec3 way = position - passer.Position, pace = passer.Velocity;
@@ -53,8 +53,6 @@ struct LetThroughSystem : System {
     std::vector<Entity> inTheWay_;  // one for each who stands; null: he stays, or steps back
 
     void OnUpdate() override {
-        using VectorExtensions::Capped;
-        constexpr float Back = 0.5f;  // m/s
         passers_.clear();
         characters_.Each(
             [&](const LocalTransform& at, const CircleColliderComponent* collider, const VelocityComponent* velocity) {
@@ -68,7 +66,7 @@ struct LetThroughSystem : System {
             };
             if (isInTheWayAt(at.Position)) return void(inTheWay_[self.Index] = self.Self);
             if (movement.Aside == Zero || isInTheWayAt(at.Position - movement.Aside)) return;
-            const Vec3 back = Capped(-movement.Aside, Back * seconds);
+            const Vec3 back = VectorExtensions::Capped(-movement.Aside, movement.WalkingValue * seconds);
             movement.Aside += back;
             at.Position += back;
         });
@@ -80,10 +78,10 @@ struct LetThroughSystem : System {
     // False where the road or a wall is, and when he would have to run into the other.
     bool StepAside(Entity person, Side side) {
         using VectorExtensions::Capped;
-        constexpr float Rate = 6, Fastest = 2;                    // the share of the way that a second makes; m/s
         constexpr float Farthest = 0.9f, MostTowardsRoad = 0.3f;  // metres from where he stood
         auto& at = Entities().Edit<LocalTransform>(person);
-        Vec3& aside = Entities().Edit<PedestrianMovementSettings>(person).Aside;
+        auto& movement = Entities().Edit<PedestrianMovementSettings>(person);
+        Vec3& aside = movement.Aside;
         const float radius = Entities().Get<const CircleColliderComponent>(person).Radius;
         const Vec3 way = WayToLetPass(passers_, at.Position, radius, side);
         const bool waits = Entities().Get<const StateComponent>(person).ActionState == ActionState::WaitForGreenLight;
@@ -91,7 +89,7 @@ struct LetThroughSystem : System {
         if (waits && Dot(aside + way, at.Forward()) > MostTowardsRoad) return false;
         const Vec3 shoulder = at.Position + way + NormalizedSafe(way) * radius;
         if (LocalAvoidance::MeetsWall(PhysicsWorld::Of(GetWorld()), at.Position, {shoulder})) return false;
-        const Vec3 next = Capped(aside + Capped(way * Rate, Fastest) * Time().Delta, Farthest);
+        const Vec3 next = Capped(aside + Capped(way, movement.WalkingValue * Time().Delta), Farthest);
         at.Position += next - std::exchange(aside, next);
         return true;
     }

@@ -8,7 +8,8 @@ namespace city {
 
 struct ReactionCollisionSystem;
 
-// Who wants to walk or run, but is held by a car, a wall or a crowd, is seen standing.
+// Whoever wants to walk or run, but is held by a car, a wall or a crowd, is seen standing. Whoever stands, but steps aside to
+// let a player through, is seen walking.
 struct PaceSystem : System {
     Query<const LocalTransform, const PedestrianMovementSettings, PaceComponent, Touch<MovementStateChangedEventTag>,
           On<AliveTag, InViewOfCameraTag>>
@@ -17,17 +18,21 @@ struct PaceSystem : System {
     void OnUpdate() override {
         constexpr float Rate = 6;                             // the share of a change of pace that a second shows
         constexpr float HeldBelow = 0.25f, FreeAbove = 0.4f;  // of the speed that it wants
+        constexpr float Step = 0.3f;                          // m/s; slower ones are a shift of weight
         const float seconds = Time().Delta;
         if (seconds <= 0) return;
         seen_.Parallel([&](const LocalTransform& at, const PedestrianMovementSettings& movement, PaceComponent& pace,
                            Touch<MovementStateChangedEventTag> changed) {
             const float wanted = movement.CurrentMovementSpeed;
-            const float speed = std::min(Distance(at.Position, pace.Place) / seconds, wanted);
+            const float covered = Distance(at.Position, pace.Place) / seconds, speed = std::min(covered, wanted);
             pace.Place = at.Position;
             // Whoever sets off has got on so far.
             pace.Speed = wanted == 0 ? INFINITY : Lerp(std::min(pace.Speed, wanted), speed, std::min(Rate * seconds, 1.0f));
             const bool isHeld = wanted > 0 && pace.Speed < wanted * (pace.IsHeld ? FreeAbove : HeldBelow);
-            if (std::exchange(pace.IsHeld, isHeld) != isHeld) changed.Switch(true);
+            const bool stepsAside = movement.Aside != Zero && covered > Step;
+            if (isHeld == pace.IsHeld && stepsAside == pace.StepsAside) return;
+            pace.IsHeld = isHeld, pace.StepsAside = stepsAside;
+            changed.Switch(true);
         });
     }
 };

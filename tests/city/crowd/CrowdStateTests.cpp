@@ -115,6 +115,17 @@ TEST_P(EachSkin, TheEndOfATalkUnseenDoesNotEndTheNextState) {
     EXPECT_EQ(one.seen, Names{"SittingIdle"});
 }
 
+TEST_P(EachSkin, WhoeverStepsAsideForAPlayerIsSeenWalkingAlsoInATalk) {
+    one.square.Entities().Add(one.person, PaceComponent{.StepsAside = true});
+    one.square.SetMovement(one.person, MovementState::Idle);
+    one.Watch(0.5f);
+    for (const AnimationState state : {AnimationState::Talking1, AnimationState::Walking, AnimationState::Talking2}) {
+        one.Ask(state);
+        one.Watch(0.5f);
+    }
+    EXPECT_EQ(one.seen, (Names{"Walking", "Talking1", "Walking", "Talking2"}));
+}
+
 TEST_P(EachSkin, WhoFleesWhileGettingUpEndsUpRunning) {
     one.Ask(AnimationState::SittingIdle);
     one.Watch(1);

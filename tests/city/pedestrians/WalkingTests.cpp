@@ -167,15 +167,19 @@ TEST(Walking, WhoeverStandsLetsAPlayerThroughAndStepsBack) {
         const Entity player =
             street.Entities.Create(LocalTransform{{line, 0, -5}}, LocalToWorld(), VelocityComponent{{0, 0, 3}},
                                    NpcTypeComponent{NpcType::Player}, CircleColliderComponent{0.3f});
-        float nearest = INFINITY, back = 0, ahead = 0;
+        float nearest = INFINITY, back = 0, ahead = 0, glides = 0;
+        Vec3 before = street.Position(person);
         street.RunUntil(5, [&] {
             street.Entities.Edit<LocalTransform>(player).Position.z += 3 / 60.0f;
             const Vec3 place = street.Position(person);
+            if (!street.Entities.Get<PaceComponent>(person).StepsAside) glides += Distance(place, before);
+            before = place;
             nearest = std::min(nearest, Distance(street.Position(player), place));
             back = std::min(back, place.x), ahead = std::max(ahead, place.x);
             return false;
         });
         EXPECT_GT(nearest, 0.5);
+        EXPECT_LT(glides, 0.1) << "without a step";
         EXPECT_TRUE(!hasHouse || back > -0.15f) << "the wall";
         EXPECT_TRUE(!waits || ahead < 0.3f) << "the road";
         EXPECT_LT(Length(street.Position(person)), 0.1) << "it steps back";
