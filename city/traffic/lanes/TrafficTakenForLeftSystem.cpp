@@ -85,9 +85,12 @@ struct TrafficTakenForLeftSystem : System {
     }
 
     bool IsLeft(Entity car) const {
-        if (Entities().Has<TrafficTakenForLeftTag>(car)) return true;
-        if (Entities().Has<TrafficTag>(car)) return !Entities().IsOn<AliveTag>(car);
-        return Entities().Has<TrafficCustomRaycastTargetTag>(car) && !Entities().Has<HasDriverTag>(car);
+        return Entities().Has<TrafficTakenForLeftTag>(car) || StandsEmpty(car) ||
+               (Entities().Has<TrafficTag>(car) && !Entities().IsOn<AliveTag>(car));
+    }
+    bool StandsEmpty(Entity car) const {
+        return Entities().Has<TrafficCustomRaycastTargetTag>(car) && !Entities().Has<TrafficTag>(car) &&
+               !Entities().Has<HasDriverTag>(car);
     }
 
     // By a driver who stands for him.
@@ -106,9 +109,7 @@ struct TrafficTakenForLeftSystem : System {
     bool StandsAtLeftCar(const Vec3& position) const {
         bool found = false;
         cars_->Cars->Near(position, LongestCar, [&](const CarHashEntityComponent& car) {
-            const bool isLeft = Entities().Has<TrafficCustomRaycastTargetTag>(car.Entity) &&
-                                !Entities().Has<TrafficTag>(car.Entity) && !Entities().Has<HasDriverTag>(car.Entity);
-            found |= isLeft && StandsAt({car.Entity, car.Position, car.Rotation, car.BoundsSize}, position);
+            found |= StandsEmpty(car.Entity) && StandsAt({car.Entity, car.Position, car.Rotation, car.BoundsSize}, position);
             return found;
         });
         return found;
