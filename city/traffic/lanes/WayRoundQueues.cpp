@@ -72,7 +72,7 @@ static bool IsHeldByPersonAt(const WayRoundRoad& road, const LeftCar& left, Enti
 // Whether a car turns off before one that was left in the crossing.
 static bool TurnsOffBefore(const WayRoundRoad& road, const LeftCar& left, int start, int next, const Vec3& size) {
     const StreetAhead street(road.Graph, start, next);
-    return street.GoesOn() && !IsInLane(FindStretchOf(street, left.Position, left.Rotation, left.Size), size);
+    return street.GoesOn() && !IsInLane(FindStretchOf(street, left), size);
 }
 
 // The nearest car behind, on each side of the street.
@@ -93,7 +93,7 @@ static void FindQueuesBehind(const WayRoundRoad& road, const LeftCar& left, std:
         const int start = isBeforeCrossing ? next : road.StreetBehind(other.Entity);
         const StreetAhead street(road.Graph, start);
         if (!street.HasOncomingLane()) return false;
-        const StretchTaken taken = FindStretchOf(street, left.Position, left.Rotation, left.Size);
+        const StretchTaken taken = FindStretchOf(street, left);
         if (taken.From > street.End() && IsLetIn(road, other.Entity, own)) return false;
         const Vec3 size = other.BoundsSize;
         if (LeavesOtherLaneFree(road, left, street.At(taken.From).Path, other.Entity)) return false;

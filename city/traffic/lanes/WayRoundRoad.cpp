@@ -11,11 +11,25 @@ bool StandsAt(const LeftCar& left, const Vec3& person) {
 }
 
 void WidenFor(const Vec3& person, LeftCar& left) {
+    if (left.People.empty()) left.OwnPosition = left.Position, left.OwnSize = left.Size;
+    left.People.push_back(person);
     const Vec3 place = Conjugate(left.Rotation) * (person - left.Position), half = left.Size * 0.5f;
     const Vec3 low = glm::min(-half, place - SizeOnFoot * 0.5f), high = glm::max(half, place + SizeOnFoot * 0.5f);
     const Vec3 middle = (low + high) * 0.5f;
     left.Position += left.Rotation * Vec3(middle.x, 0, middle.z);
     left.Size = {high.x - low.x, left.Size.y, high.z - low.z};
+}
+
+StretchTaken FindStretchOf(const StreetAhead& street, const LeftCar& left) {
+    if (left.People.empty()) return FindStretchOf(street, left.Position, left.Rotation, left.Size);
+    StretchTaken taken = FindStretchOf(street, left.OwnPosition, left.Rotation, left.OwnSize);
+    constexpr float Reach = 0.3f;  // metres from somebody's middle
+    for (const Vec3& person : left.People) {
+        const auto [along, aside] = street.Find(person);
+        taken.From = std::min(taken.From, along - Reach), taken.To = std::max(taken.To, along + Reach);
+        taken.Right = std::min(taken.Right, aside - Reach), taken.Left = std::max(taken.Left, aside + Reach);
+    }
+    return taken;
 }
 
 const LeftCar* WayRoundRoad::FindLeft(Entity car) const {
@@ -24,11 +38,11 @@ const LeftCar* WayRoundRoad::FindLeft(Entity car) const {
 }
 
 StretchTaken WayRoundRoad::StretchOf(const StreetAhead& street, const LeftCar& left) const {
-    StretchTaken taken = FindStretchOf(street, left.Position, left.Rotation, left.Size);
+    StretchTaken taken = FindStretchOf(street, left);
     constexpr float Near = 50;
     for (const LeftCar& other : Left) {
         if (other.Self == left.Self || DistanceSquared(other.Position, left.Position) > Near * Near) continue;
-        const StretchTaken theirs = FindStretchOf(street, other.Position, other.Rotation, other.Size);
+        const StretchTaken theirs = FindStretchOf(street, other);
         if (!IsInOncomingLane(street, other.Size, theirs)) continue;
         const StretchTaken::Opposite opposite{theirs.From, theirs.To, theirs.Right};
         if (theirs.To < taken.From && (!taken.Before || taken.Before->To < theirs.To)) taken.Before = opposite;
@@ -44,7 +58,7 @@ StretchTaken WayRoundRoad::StretchToPass(const StreetAhead& street, Entity left,
     std::vector<std::pair<float, const LeftCar*>> ahead;  // by where they begin
     for (const LeftCar& other : Left) {
         if (other.Self == left || DistanceSquared(other.Position, first) > Near * Near) continue;
-        const StretchTaken taken = FindStretchOf(street, other.Position, other.Rotation, other.Size);
+        const StretchTaken taken = FindStretchOf(street, other);
         if (IsInLane(taken, size) && taken.From >= all.From) ahead.emplace_back(taken.From, &other);
     }
     std::ranges::sort(ahead);

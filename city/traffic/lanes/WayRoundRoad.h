@@ -19,12 +19,17 @@ struct LeftCar {
     Vec3 Size;
     bool HasQueue = false;         // somebody waits behind it
     Vec3 SizeOfFirst{2, 1.5f, 5};  // the longest one who does, or might
+    // Where people stand at it. Then the box above is around all of them, and this one around the car.
+    std::vector<Vec3> People{};
+    Vec3 OwnPosition{}, OwnSize{};
 };
 
 // Somebody on foot may stand at it, such as at its door, so near that nobody fits between the two. Then they are passed as one.
 bool StandsAt(const LeftCar& left, const Vec3& person);
 void WidenFor(const Vec3& person, LeftCar& left);
 constexpr Vec3 SizeOnFoot{0.8f, 1.8f, 0.8f};
+// Beside a car that stands aslant, the corners of the box around it and its people would reach over free ground.
+StretchTaken FindStretchOf(const StreetAhead& street, const LeftCar& left);
 
 // As it is in one frame.
 struct WayRoundRoad {

@@ -28,7 +28,7 @@ static std::vector<StretchNeeded> FindStretchesNeeded(const WayRoundRoad& road, 
     std::vector<StretchNeeded> needed;
     for (const LeftCar& other : road.Left) {
         if (DistanceSquared(other.Position, place) > Sight * Sight) continue;
-        const StretchTaken theirs = FindStretchOf(street, other.Position, other.Rotation, other.Size);
+        const StretchTaken theirs = FindStretchOf(street, other);
         if (!IsInOncomingLane(street, size, theirs)) continue;
         needed.push_back(FindStretchNeeded(other.SizeOfFirst, theirs));
         needed.back().HasQueue = other.HasQueue;
@@ -125,7 +125,7 @@ static std::vector<const CarHashData*> FindCarsBehind(const WayRoundRoad& road, 
 // Whether a car was left in the lane between that place and a car that has got past it.
 static bool HasPassedLeft(const WayRoundRoad& road, const StreetAhead& street, const Vec3& size, float place, float along) {
     return std::ranges::any_of(road.Left, [&](const LeftCar& left) {
-        const StretchTaken taken = FindStretchOf(street, left.Position, left.Rotation, left.Size);
+        const StretchTaken taken = FindStretchOf(street, left);
         return IsInLane(taken, size) && taken.From < along && taken.To > place;
     });
 }

@@ -295,10 +295,14 @@ TEST(PlayerCars, LeftInTheOnlyLaneArePassedWhileTheirDriverStandsAtTheDoor) {
         WorldSimulationType World;
         float Aside;  // metres from the middle of the lane to the car's
         bool ComesBack;
+        float Door = 1.5f;  // metres from the middle of the car
+        float Aslant = 0;   // degrees
+        bool IsOncoming = false;
     } cases[] = {{WorldSimulationType::Pellow, 2, false},
                  {WorldSimulationType::Pellow, 0.9f, true},
-                 {WorldSimulationType::HybridScene, 1.8f, true}};
-    for (const auto& [world, aside, comesBack] : cases) {
+                 {WorldSimulationType::HybridScene, 1.8f, true},
+                 {WorldSimulationType::Pellow, -1.4f, false, 2.25f, 33, true}};
+    for (const auto& [world, aside, comesBack, metresToDoor, aslant, isOncoming] : cases) {
         SCOPED_TRACE(fmt::format("world {}, {} m aside", static_cast<int>(world), aside));
         PlayerSession::Forget();
         Thief thief(world, [](CityPlan& plan) { plan.Cars = 20; });
@@ -311,12 +315,16 @@ TEST(PlayerCars, LeftInTheOnlyLaneArePassedWhileTheirDriverStandsAtTheDoor) {
         ASSERT_LT(street, graph.Count());
         const float middle = graph.GetPathData(street).PathLength / 2;
         const PositionOnRoad at = graph.GetPositionOnRoad(street, middle);
-        const Vec3 right = Cross(Up, at.Direction), door = at.Position + right * (aside - 1.5f);
-        LeaveCar(thief, at.Position + right * aside, at.Direction);
+        const Vec3 right = Cross(Up, at.Direction), left = at.Position + right * aside;
+        const Vec3 forward = AngleAxis(-aslant, Up) * at.Direction, door = left - Cross(Up, forward) * metresToDoor;
+        LeaveCar(thief, left, forward);
         thief.PutAt(comesBack ? at.Position + right * 12.0f : door);
-        const Entity car = SendCar(thief, street, middle - 14);
+        const int lane = isOncoming ? graph.GetPathData(street).OncomingLane : street;
+        const float along = graph.GetPathData(lane).PathLength - graph.GetDistanceToEnd(lane, at.Position);
+        const Entity car = SendCar(thief, lane, along - (isOncoming ? 20 : 14));
+        const Vec3 ahead = isOncoming ? -at.Direction : at.Direction;
         const auto isBehind = [&](float metres) {
-            return Dot(entities.Get<LocalTransform>(car).Position - at.Position, at.Direction) < -metres;
+            return Dot(entities.Get<LocalTransform>(car).Position - at.Position, ahead) < -metres;
         };
         if (comesBack) {
             for (int frame = 0; frame < 60 * 60 && isBehind(5.5f); ++frame) thief.City.Frame();
