@@ -12,6 +12,11 @@ bool IsOnRoad(const Vec3& place) {
     return !Navigation::NearestPoint(place, Edge, OffTheRoad) && Navigation::NearestPoint(place, Edge, OnTheRoad);
 }
 
+bool IsInWayOfCars(const Vec3& place) {
+    constexpr float FromKerb = 0.7f;  // metres
+    return IsOnRoad(place) || Navigation::NearestPoint(place, FromKerb, OnTheRoad);
+}
+
 Vec3 AwayFromRoad(const Vec3& place) {
     constexpr float FromKerb = 1.5f, Farthest = 12;  // metres: to the middle of the widest street
     const std::optional<Vec3> road = Navigation::NearestPoint(place, FromKerb, OnTheRoad);

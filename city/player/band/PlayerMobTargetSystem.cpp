@@ -122,7 +122,7 @@ private:
         const float farthest = member.IsShotFrom ? FarthestInAFight : FarthestPlace + (target.HasMovementTarget ? 0 : Aside);
         target.HasMovementTarget = Distance(member.PreviousPlayerPosition, leader.Position) > LeaderStays ||
                                    Length(Flat(position - leader.Position)) > farthest + leader.Radius ||
-                                   (halts && IsOnRoad(position));
+                                   (halts && IsInWayOfCars(position));
         if (!target.HasMovementTarget) return;
         const Vec3 place =
             UpToCars(*cars_->Cars, leader.Position, FormationPoint(member, position, leader, lead.Now, lead.Seed), radius);
