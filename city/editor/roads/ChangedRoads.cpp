@@ -163,8 +163,10 @@ void RoadTools::KeepNeighbours(RoadSegmentCreator& segment, const std::function<
     for (const auto& [index, neighbour] : neighbours) {
         if (TrafficNode* arm = segment.FindNode(index); arm && neighbour && roads) roads->Join(*arm, *neighbour);
     }
-    if (neighbours.empty()) segment.OpenDeadEnds();  // the other end than before, once it is one-way
-    else Connect();
+    if (neighbours.empty()) return segment.OpenDeadEnds();  // the other end than before, once it is one-way
+    // A junction with more lanes may have grown over the ends of its streets, which would then be cut from it.
+    if (roads) MakeRoomToMerge(*roads);
+    Connect();
 }
 
 void RoadTools::ConnectAndBake() {

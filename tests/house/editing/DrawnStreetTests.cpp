@@ -153,6 +153,20 @@ TEST_F(Editing, AStreetLeadsThroughJunctionsThatAreThere) {
     expectArms(Zero, 8);
 }
 
+TEST_F(Editing, AJunctionOfWideStreetsKeepsThemWhenItGrows) {
+    Open("Mine/New");
+    Show(Zero, 480);
+    for (const std::vector<Vec3>& street : {std::vector{Vec3(-180, 0, 0), Vec3(180, 0, 0)}, {{0, 0, -150}, {0, 0, 150}}}) {
+        Draw(street);
+        Set("Lane count", "3");
+    }
+    Do("press Escape\nclick \"Draw a street\"");
+    Set("Lane count", "3");
+    for (const float end : {-120.0f, 120.0f}) Click({end, 0, end});
+    Do("press Return");
+    EXPECT_EQ(OpenEnds(), 6);
+}
+
 TEST_F(Editing, AWideStreetKeepsItsLanesAtJunctionsThatAreThere) {
     const std::vector<Vec3> through{{-180, 0, 180}, {60, 0, -60}, {200, 0, -60}}, upTo{{-90, 0, 90}, Zero};
     for (const auto& street : {through, upTo}) {
