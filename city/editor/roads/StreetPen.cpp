@@ -25,10 +25,11 @@ static bool IsLoose(const RoadSegmentCreator& street) {
                                 [&](int end) { return street.TryToGetNode(end)->GetAnyPath(/*external=*/true); });
 }
 
-// A point that lies nearly ahead of a node moves into the node's line.
+// A point that was meant to lie straight ahead of a node moves into the node's line.
 static Vec3 IntoLine(const TrafficNode& node, const Vec3& point) {
-    const Vec3 way = point - node.Owner().Position(), ahead = WayOnFrom(node);
-    return LiesAhead(node, point) ? point - Flat(way - ahead * Dot(way, ahead)) : point;
+    constexpr float Farthest = 3;  // metres by which a hand misses that line
+    const Vec3 way = point - node.Owner().Position(), ahead = WayOnFrom(node), aside = Flat(way - ahead * Dot(way, ahead));
+    return LiesAhead(node, point) && Length(aside) <= Farthest ? point - aside : point;
 }
 
 // Whether the line turns as far as if it should become a ring.
@@ -293,10 +294,6 @@ void StreetPen::TakeUp(const StreetPart& part, const StreetPen& whole) {
     endsAt_ = part.End ? part.End : whole.endsAt_;
     startsOnStreet_ = whole.startsOnStreet_ && !part.Start;
     points_ = part.Line;
-    const bool isDirect = points_.size() == 2;
-    Vec3 &second = points_[1], &lastButOne = points_.end()[-2];
-    if (part.Start && !(isDirect && endsAt_)) second = IntoLine(*part.Start, second);
-    if (part.End && !(isDirect && (startsAt_ || startsOnStreet_))) lastButOne = IntoLine(*part.End, lastButOne);
 }
 
 // The street ends at each junction on its way, and another one like it goes on from there.

@@ -85,7 +85,8 @@ TrafficNode* RoadSegmentCreator::AddArm(const std::optional<Vec3>& towards) {
 // neighbours leave too little.
 std::optional<float> RoadSegmentCreator::FindGap(const std::vector<TrafficNode*>& arms,
                                                  const std::optional<Vec3>& towards) const {
-    constexpr float Sharpest = 25, Enough = 90;  // degrees to its neighbours: below, cars get stuck; beyond, it may look aside
+    // Degrees to its neighbours. Below the first, cars get stuck; below the second, they crawl through a wider junction.
+    constexpr float Sharpest = 25, Enough = 40;
     const float wanted = towards ? YawOf(*towards - Owner().Position()) : 0;
     std::vector<float> yaws;
     for (const TrafficNode* arm : arms) yaws.push_back(YawOf(arm->Owner().Forward()));

@@ -153,6 +153,30 @@ TEST_F(Editing, AStreetLeadsThroughJunctionsThatAreThere) {
     expectArms(Zero, 8);
 }
 
+TEST_F(Editing, AStreetThroughAJunctionEndsWhereItWasClicked) {
+    const Vec3 corner(110, 0, 130);
+    for (const bool endsOnStreets : {false, true}) {
+        SCOPED_TRACE(endsOnStreets);
+        Open("Mine/New");
+        Show(Zero, 480);
+        Draw({{-160, 0, 0}, {160, 0, 0}});
+        Draw({{0, 0, -130}, {0, 0, 130}});
+        for (const float z : {-130.0f, 130.0f})
+            if (endsOnStreets) Draw({{-160, 0, z}, {160, 0, z}});
+        const auto ends = OpenEnds();
+        Draw({-corner, corner});
+        EXPECT_EQ(OpenEnds(), endsOnStreets ? ends : ends + 2);
+        for (const Vec3& end : {-corner, corner}) {
+            const auto isThere = [&](const RoadSegmentCreator* road) {  // the new junction, or the street's open end
+                const std::vector<TrafficNode*> arms = road->Arms();
+                const auto isEnd = [&](const TrafficNode* arm) { return Distance(arm->Owner().Position(), end) < 1; };
+                return endsOnStreets ? Distance(road->Owner().Position(), end) < 1 : std::ranges::any_of(arms, isEnd);
+            };
+            EXPECT_TRUE(std::ranges::any_of(stage->FindAll<RoadSegmentCreator>(), isThere)) << end.x;
+        }
+    }
+}
+
 TEST_F(Editing, AJunctionOfWideStreetsKeepsThemWhenItGrows) {
     Open("Mine/New");
     Show(Zero, 480);
