@@ -49,6 +49,8 @@ std::vector<Cut> FindOpenEnds(RoadSegmentCreator& road, std::span<const Vec3> li
     return cuts;
 }
 
+}  // namespace
+
 bool LiesOnOtherStreets(std::span<const Vec3> line, const RoadSegmentCreator& street) {
     constexpr float Step = 5, Beside = 6;  // metres
     std::vector<Vec3> places;
@@ -61,8 +63,6 @@ bool LiesOnOtherStreets(std::span<const Vec3> line, const RoadSegmentCreator& st
     }
     return places.empty();
 }
-
-}  // namespace
 
 std::vector<StreetPart> FindPartsBetweenJunctions(const RoadSegmentCreator& street, std::span<const Vec3> line,
                                                   const std::array<const TrafficNode*, 2>& joined) {

@@ -22,6 +22,8 @@ struct StreetPart {
 std::vector<StreetPart> FindPartsBetweenJunctions(const RoadSegmentCreator& street, std::span<const Vec3> line,
                                                   const std::array<const TrafficNode*, 2>& joined);
 
+bool LiesOnOtherStreets(std::span<const Vec3> line, const RoadSegmentCreator& street);  // all along
+
 struct TakenArms {
     std::vector<Ref<TrafficNode>> New;
     std::string Fault;  // of a street that would lead there; empty: it has none

@@ -43,6 +43,30 @@ static bool RunsRound(std::span<const Vec3> line) {
     return line.size() > 3 && std::abs(turned) > Least;
 }
 
+static std::string Numbers(const Vec3& place) {
+    return fmt::format("{:.0f}, {:.0f}", Round(place.x) + 0.0f, Round(place.z) + 0.0f);  // never "-0"
+}
+
+static std::string FaultOf(const StreetWithoutRoom& street) {
+    const std::string place = Numbers(street.Place);
+    if (street.IsOfItself) return fmt::format("run into itself at {}, where only a second street gets a junction", place);
+    if (street.Obstacle.empty()) return "lie too close to another one at " + place;
+    return fmt::format("cross another one at {}, where no junction fits: {}", place, street.Obstacle);
+}
+
+static void TellOfFault(std::string fault, RoadSegmentCreator& street, std::span<const Vec3> clicked) {
+    constexpr float WidestStreet = 40;  // metres, in which a short one may lie across it
+    std::string advice = "lead it elsewhere, or give it up with Escape";
+    if (const std::optional<Vec3> corner = FindCornerOnWay(street, clicked)) {
+        fault = fmt::format("lie upon another one beside the corner at {}", Numbers(*corner));
+        advice = "end or begin it with a click on that corner, or give it up with Escape";
+    } else if (PathHelper::LengthOf(clicked) > WidestStreet && LiesOnOtherStreets(clicked, street)) {
+        fault = "only lie upon streets that are there";
+        advice += " and lead those on from their red nodes";
+    }
+    Log::Warning("This street would {}. Take points back with Control Z and {}.", fault, advice);
+}
+
 void StreetPen::Begin() {
     *this = {};
     isDrawing_ = true;
@@ -149,9 +173,11 @@ void StreetPen::Close(RoadTools& tools, const std::vector<Vec3>& ring) {
     setLine(ring);
     if (!street.CloseCustomPath()) return setLine(drawn);
     RoadSegmentCreator& rest = *NeighbourOf(*street_->TryToGetNode(1))->Owner().GetInParents<RoadSegmentCreator>();
-    wasRefused_ = !HasRoom(*street_, ring) || !HasRoom(rest, ring);
-    if (wasRefused_) {
-        hasBeenRefused_ = true;
+    std::string fault = FindFault(*street_);
+    if (fault.empty()) fault = FindFault(rest);
+    if (!fault.empty()) {
+        wasRefused_ = hasBeenRefused_ = true;
+        TellOfFault(std::move(fault), *street_, ring);
         tools.Placer().DestroySegment(*rest.Owner().Get<RoadSegment>());
         return setLine(drawn);
     }
@@ -221,33 +247,13 @@ void StreetPen::Repeat(RoadTools& tools, const FirstClick& first, Object* target
     else if (auto* street = dynamic_cast<RoadSegmentCreator*>(target)) Continue(*street);
 }
 
-static std::string Numbers(const Vec3& place) {
-    return fmt::format("{:.0f}, {:.0f}", Round(place.x) + 0.0f, Round(place.z) + 0.0f);  // never "-0"
-}
-
-static std::string FaultOf(const StreetWithoutRoom& street) {
-    const std::string place = Numbers(street.Place);
-    if (street.IsOfItself) return fmt::format("run into itself at {}, where only a second street gets a junction", place);
-    if (street.Obstacle.empty()) return "lie too close to another one at " + place;
-    return fmt::format("cross another one at {}, where no junction fits: {}", place, street.Obstacle);
-}
-
-static void TellOfFault(std::string fault, RoadSegmentCreator& street, std::span<const Vec3> clicked) {
-    const std::optional<Vec3> corner = FindCornerOnWay(street, clicked);
-    if (corner) fault = fmt::format("lie upon another one beside the corner at {}", Numbers(*corner));
-    Log::Warning("This street would {}. Take points back with Control Z and {}, or give it up with Escape.", fault,
-                 corner ? "end or begin it with a click on that corner" : "lead it elsewhere");
-}
-
-bool StreetPen::HasRoom(RoadSegmentCreator& street, std::span<const Vec3> clicked) const {
+std::string StreetPen::FindFault(RoadSegmentCreator& street) const {
     constexpr float Beside = 20;  // metres
     const std::vector<StreetWithoutRoom> places = FindPlacesWithoutRoom(street);
     const auto found = std::ranges::find_if(places, [&](const StreetWithoutRoom& one) {
         return hadNoRoom_.empty() || PathHelper::DistanceTo(hadNoRoom_, one.Place) > Beside;
     });
-    if (found == places.end()) return true;
-    TellOfFault(FaultOf(*found), street, clicked);
-    return false;
+    return found != places.end() ? FaultOf(*found) : std::string();
 }
 
 void StreetPen::End(RoadTools& tools) {
@@ -339,12 +345,14 @@ void StreetPen::EndWhole(RoadTools& tools, std::span<const Vec3> clicked) {
     std::vector<MovedEnd> moved = MeetOthersAtCorners();
     std::ranges::copy(LeadFromOthers(PathHelper::ControlPoints(*street_->drawnStreet.CustomPath())), std::back_inserter(moved));
     street_->drawnStreet.RoundCustomPath();
-    if (HasRoom(*street_, clicked)) return Finish(tools);
+    std::string fault = FindFault(*street_);
+    if (fault.empty()) return Finish(tools);
     wasRefused_ = hasBeenRefused_ = true;
     std::tie(startsAt_, endsAt_) = joined;
     street_->drawnStreet.SetCustomPath(corners);
     for (const auto& [node, before, rotation] : moved | std::views::reverse)
         node->Owner().GetInParents<RoadSegmentCreator>()->MoveTrafficNode(*node, before, rotation);
+    TellOfFault(std::move(fault), *street_, clicked);
 }
 
 std::vector<MovedEnd> StreetPen::MeetOthersAtCorners() {

@@ -55,7 +55,7 @@ private:
     void LeadOnAnew(RoadTools& tools);
     void EndInParts(RoadTools& tools, std::vector<StreetPart> parts);  // which lead from junction to junction
     void TakeUp(const StreetPart& part, const StreetPen& whole);
-    bool HasRoom(RoadSegmentCreator& street, std::span<const Vec3> clicked) const;
+    std::string FindFault(RoadSegmentCreator& street) const;  // that leaves it no room; empty: there is none
     std::vector<MovedEnd> MeetOthersAtCorners();
     std::vector<MovedEnd> LeadFromOthers(std::vector<Vec3> line);
     void WidenNewArms(RoadTools& tools) const;

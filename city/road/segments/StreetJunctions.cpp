@@ -108,15 +108,20 @@ std::vector<Crossing> FindCrossings(const StreetCourse& course, const std::vecto
     return crossings;
 }
 
+// Metres that the middles of an arm and of another street need between them.
+float RoomBeside(const Arm& arm, const StreetCourse& street) {
+    return street.First->CalculatedRouteWidth() + arm.Street->HalfWidth();
+}
+
 // Whether this third street would run through the junction.
 bool IsInTheWay(const StreetCourse& street, const Crossing& crossing, const Arm& arm) {
     const auto isPart = [&](const CutStreet& part) { return part.Whole.Points == street.Points; };
     if (std::ranges::any_of(crossing.Streets, isPart)) return false;
-    const float reach = street.First->CalculatedRouteWidth() + arm.Street->HalfWidth();
     // The arm's own street begins there. Another one may lie ahead of it, as between this junction and the next.
     const Vec3 inside = (arm.Position + crossing.Place) * 0.5f, end = arm.Street->End(arm.ByEnd);
     for (size_t i = 1; i < street.Points.size(); ++i) {
-        if (FindPieceWithin(inside, end, reach, Headroom, street.Points[i - 1], street.Points[i])) return true;
+        if (FindPieceWithin(inside, end, RoomBeside(arm, street), Headroom, street.Points[i - 1], street.Points[i]))
+            return true;
     }
     return false;
 }
@@ -258,10 +263,12 @@ JunctionPlan LayJunctionArms(Crossing& crossing, const std::vector<StreetCourse>
             return {{}, std::move(obstacle)};
     }
     if (HoldsAnotherMeeting(crossing)) return {{}, "the two meet again right beside it"};
-    const auto isBlocked = [&](const Arm& arm) {
-        return std::ranges::any_of(streets, [&](const StreetCourse& street) { return IsInTheWay(street, crossing, arm); });
-    };
-    if (std::ranges::any_of(arms, isBlocked)) return {{}, "a third street is too near"};
+    for (const Arm& arm : arms) {
+        const auto third = std::ranges::find_if(streets, [&](const auto& street) { return IsInTheWay(street, crossing, arm); });
+        if (third == streets.end()) continue;
+        const float needed = Distance(arm.Street->End(arm.ByEnd), crossing.Place) + RoomBeside(arm, *third);
+        return {{}, TooNear("a third street is", PathHelper::DistanceTo(third->Points, crossing.Place), needed)};
+    }
     return {std::move(arms)};
 }
 

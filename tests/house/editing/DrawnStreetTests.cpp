@@ -308,6 +308,18 @@ TEST_F(Editing, AStreetThatIsDrawnAgainButLongerGoesOnFromItsOpenEnds) {
     }
 }
 
+TEST_F(Editing, AStreetThatOnlyLiesUponOthersIsRefusedForThat) {
+    Open("Mine/New");
+    Show(Zero, 480);
+    Draw({{-150, 0, 0}, {150, 0, 0}});
+    Draw({{0, 0, -100}, {0, 0, 100}});
+    for (const float end : {70.0f, 100.0f}) {  // the latter is a red node, from which it would lead back
+        log.Clear();
+        Draw({{0, 0, -end}, {0, 0, end}});
+        Do("see \"only lie upon streets that are there\"\npress Escape");
+    }
+}
+
 TEST_F(Editing, AStreetDoesNotLeadThroughAJunctionBesideAnotherOne) {
     Open("Mine/Flat");
     Show(Zero, 480);
