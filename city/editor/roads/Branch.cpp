@@ -49,11 +49,11 @@ TrafficNode* Branch::FreeArm(const Vec3& towards) const {
 }
 
 bool Branch::HasStreetBeside(const Vec3& towards) const {
-    constexpr float InLine = 0.966f;  // the cosine of 15 degrees
+    const float inLine = std::cos(LeastAngle * DegreesToRadians);
     if (!road_ || IsStreet()) return false;
     const Vec3 way = NormalizedSafe(Flat(towards - road_->Owner().Position()));
     return std::ranges::any_of(
-        road_->Arms(), [&](const TrafficNode* arm) { return NeighbourOf(*arm) && Dot(arm->Owner().Forward(), way) > InLine; });
+        road_->Arms(), [&](const TrafficNode* arm) { return NeighbourOf(*arm) && Dot(arm->Owner().Forward(), way) > inLine; });
 }
 
 TrafficNode* Branch::ArmTowards(const Vec3& towards, std::vector<Ref<TrafficNode>>& added) const {

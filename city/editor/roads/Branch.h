@@ -17,6 +17,7 @@ public:
     // the log, where the road takes none.
     TrafficNode* ArmTowards(const Vec3& towards, std::vector<Ref<TrafficNode>>& added) const;
     // Whether a street leaves the junction in nearly the same direction, so that another one would lie upon it or beside it.
+    static constexpr int LeastAngle = 15;  // degrees between them
     bool HasStreetBeside(const Vec3& towards) const;
     // Of a street that leads straight from where it was clicked to an end that looks there, too, and leads nowhere yet: that
     // end. The other street goes on from it, and not upon this one. Null: there is none.

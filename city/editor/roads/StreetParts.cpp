@@ -118,8 +118,9 @@ TakenArms TakeArms(std::vector<StreetPart>& parts) {
         const bool isFlat = junction->HasStreetBeside(towards);
         TrafficNode* arm = isFlat ? nullptr : TakeArm(*junction, towards, taken, arms.New);
         if (!arm) {
-            arms.Fault = fmt::format("lead across the junction at {:.0f}, {:.0f}, {}", place.x, place.z,
-                                     isFlat ? "where the angle to another one is too sharp" : "which has no room for it");
+            arms.Fault = fmt::format("lead across the junction at {:.0f}, {:.0f}, ", place.x, place.z);
+            if (!isFlat) arms.Fault += "which has no room for it";
+            else arms.Fault += fmt::format("less than {} degrees beside another one", Branch::LeastAngle);
         }
         return arm;
     };

@@ -326,7 +326,7 @@ TEST_F(Editing, AStreetDoesNotLeadThroughAJunctionBesideAnotherOne) {
     Draw({{-150, 0, 0}, {150, 0, 0}});
     Draw({{0, 0, -100}, {0, 0, 100}});
     Draw({{-170, 0, -20}, {170, 0, 20}});
-    Do("see \"too sharp\"");
+    Do("see \"less than 15 degrees beside another one\"");
     EXPECT_TRUE(view->Pen().IsDrawing());
     Do("press Escape");
     EXPECT_EQ(OpenEnds(), 4);
