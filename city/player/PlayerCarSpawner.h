@@ -44,6 +44,9 @@ struct PlayerCarStart {
     std::optional<Color> Paint;  // none: one that people buy
 };
 
+// Puts a car elsewhere, with its hull and its body. It stands there.
+void PutCar(EntityManager& entities, Entity car, const RigidTransform& at);
+
 class PlayerCarSpawner : public Component {
 public:
     Ref<SceneObject> spawnPoint;

@@ -4,6 +4,7 @@
 #include "city/traffic/Components.h"
 #include "city/traffic/spawning/TrafficCarPoolPreset.h"
 #include "engine/entities/EntityManager.h"
+#include "engine/physics/Solid.h"
 
 namespace engine {
 class World;
@@ -37,6 +38,8 @@ Entity FindPrefab(EntityManager& entities, int carModel);  // null: there is non
 
 // Whether a car of this size could appear there without being in anybody's way. It goes by the frame before.
 bool HasRoom(World& world, const Vec3& size, int path, float distance);
+// Whether there is a car, other than this one, or somebody on foot on the ground that a car of this size would cover.
+bool IsCovered(const EntityManager& entities, const RigidTransform& place, const Vec3& size, Entity self = {});
 
 // A car of the model, now. Null, and a line in the log, when there is none in traffic.
 Entity Spawn(EntityManager& entities, int carModel, const TrafficSpawnParams& params);

@@ -21,6 +21,7 @@
 
 namespace city {
 
+struct LeftCarSystem;
 struct PlayerGetAvailableCarForEnterSystem;
 
 // Lets the player and the band get into cars.
@@ -48,6 +49,7 @@ public:
         }
         if (settings_->BuiltInInteraction()) {
             CreateAndAddSystemUnmanaged<PlayerGetAvailableCarForEnterSystem>();
+            CreateAndAddSystemUnmanaged<LeftCarSystem>();
             CreateAndAddSystemManaged<PlayerInteractCarSystem>()->Initialize(*playerInteractCarService_, *carConverter_);
             CreateAndAddSystemManaged<PlayerInteractCarStateListenerSystem>()->Initialize(*playerEnterCarStatePresenter_);
         }

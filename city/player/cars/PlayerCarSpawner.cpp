@@ -55,6 +55,21 @@ void PlayerCarPool::OnDestroy() {
 
 // --- one car ---
 
+void PutCar(EntityManager& entities, Entity car, const RigidTransform& at) {
+    const auto& [position, rotation] = at;
+    entities.Set(car, LocalTransform{.Position = position, .Rotation = rotation});
+    entities.Set(car, LocalToWorld{.Position = position, .Rotation = rotation});
+    if (auto* before = entities.TryEdit<BodyInterpolationBuffer>(car)) *before = {{position, rotation}};
+    if (auto* velocity = entities.TryEdit<BodyVelocity>(car)) *velocity = {};
+    const auto* link = entities.TryGet<SceneObjectLink>(car);
+    if (!link || !link->Object) return;
+    link->Object->SetPositionAndRotation(position, rotation);
+    auto* body = link->Object->Get<RigidBody>();
+    if (!body) return;
+    body->SetVelocity(Zero);
+    body->SetAngularVelocity(Zero);
+}
+
 void PlayerCarSpawner::Construct(PlayerCarPool& playerCarPool, IShootTargetProvider* targetProvider,
                                  INpcInteractCarService* npcInteractCarService) {
     playerCarPool_ = playerCarPool;
@@ -150,11 +165,7 @@ void PlayerCarSpawner::PutAt(SceneObject& hull, Entity car, const PlayerCarStart
     auto* body = hull.Get<RigidBody>();
     const bool hullDrives = !entities.Single<GeneralCoreSettingsDataReference>().Config->PellowSimulation();
     if (start.At) {
-        const auto& [position, rotation] = *start.At;
-        entities.Set(car, LocalTransform{.Position = position, .Rotation = rotation});
-        entities.Set(car, LocalToWorld{.Position = position, .Rotation = rotation});
-        if (auto* before = entities.TryEdit<BodyInterpolationBuffer>(car)) *before = {{position, rotation}};
-        hull.SetPositionAndRotation(position, rotation);
+        PutCar(entities, car, *start.At);
         if (hullDrives && !body) {
             Log::Information(
                 "PlayerCarSpawner. CarModel '{}' Rigidbody not found. Make sure you have created a player vehicle that is compatible "

@@ -103,6 +103,16 @@ struct Coming {
     bool IsParked = false;  // in the place that the path leads out of
 };
 
+// People cross streets, and go round cars that stand there. Who is under a car that appears, or steps there, dies.
+bool HasPeople(const EntityManager& entities, const RigidTransform& place, const Vec3& size) {
+    constexpr float Step = 0.8f;
+    const auto* people = entities.TrySingle<NpcHashMap>();
+    const ObstacleSquare ground({.Position = place.Position, .Rotation = place.Rotation, .BoundsSize = size}, Step);
+    return people && people->NpcMultiHashMap->Near(place.Position, size.z + Step, [&](const NpcHashEntityComponent& person) {
+        return std::abs(person.Position.y - place.Position.y) < size.y && ground.Contains(person.Position);
+    });
+}
+
 // Looks for places where cars can appear, one after the other. They keep their distance to each other and to all that is there.
 class SpawnPass {
 public:
@@ -251,19 +261,7 @@ private:
 
     // Whether a car that has given the place back is still backing out of it, or somebody on foot is there.
     bool IsCovered(const LocalToWorld& place, const Model& model) const {
-        if (HasPeople(place.Position, place.Rotation, model.Size)) return true;
-        const ObstacleLayout ground(place.Position, place.Rotation, model.Size * 0.5f);
-        return VisitCarsOn(cars_, ground, [](const CarHashEntityComponent&) { return true; });
-    }
-
-    // People cross streets, and go round cars that stand there. Who is under a car that appears, or steps there, dies.
-    bool HasPeople(const Vec3& position, const Quat& rotation, const Vec3& size) const {
-        constexpr float Step = 0.8f;
-        const auto* people = entities_.TrySingle<NpcHashMap>();
-        const ObstacleSquare ground({.Position = position, .Rotation = rotation, .BoundsSize = size}, Step);
-        return people && people->NpcMultiHashMap->Near(position, size.z + Step, [&](const NpcHashEntityComponent& person) {
-            return std::abs(person.Position.y - position.y) < size.y && ground.Contains(person.Position);
-        });
+        return TrafficSpawnUtils::IsCovered(entities_, {place.Position, place.Rotation}, model.Size);
     }
 
     // From the middle of one car to that of another.
@@ -321,7 +319,7 @@ private:
     // lane lies beside too.
     bool IsBlocked(int path, const PositionOnRoad& at, float fromStart, const Model& model) const {
         constexpr float Gap = 0.3f;
-        if (HasPeople(at.Position, LookRotation(at.Direction), model.Size)) return true;
+        if (HasPeople(entities_, {at.Position, LookRotation(at.Direction)}, model.Size)) return true;
         const float reach = MinDistance(model.Size.z, LongestCar) + longestStop_;
         return cars_.Near(at.Position, reach, [&](const CarHashEntityComponent& car) {
             const Vec3 way = car.Position - at.Position;
@@ -464,6 +462,13 @@ bool TrafficSpawnUtils::HasRoom(World& world, const Vec3& size, int path, float 
     EntityManager& entities = world.Entities();
     const TrafficObstacleConfig& config = *entities.Single<TrafficObstacleConfigReference>().Config;
     return SpawnPass(entities, {}, {}, config, world.Time().Delta).HasRoom(size, path, distance);
+}
+
+bool TrafficSpawnUtils::IsCovered(const EntityManager& entities, const RigidTransform& place, const Vec3& size, Entity self) {
+    if (HasPeople(entities, place, size)) return true;
+    const ObstacleLayout ground(place.Position, place.Rotation, size * 0.5f);
+    return VisitCarsOn(*entities.Single<CarHashMap>().Cars, ground,
+                       [&](const CarHashEntityComponent& car) { return car.Entity != self; });
 }
 
 void TrafficSpawnUtils::LaunchSpawner(World& world) {

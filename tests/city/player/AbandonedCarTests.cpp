@@ -4,7 +4,9 @@
 #include "city/traffic/TrafficStateExtension.h"
 #include "city/traffic/obstacles/TrafficLights.h"
 #include "city/traffic/obstacles/TrafficObstacles.h"
+#include "engine/camera/VirtualCamera.h"
 #include "engine/entities/World.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Stage.h"
 #include "tests/city/player/Thief.h"
 
@@ -203,6 +205,50 @@ TEST(PlayerCars, LeftAcrossBothLanesOfOneSideKeepNobodyBehindThem) {
         }
         EXPECT_EQ(passed.size(), cars.size());
         EXPECT_EQ(entities.Single<TrafficFigures>().Overlaps, 0);
+    }
+}
+
+// Nobody gets past one that stands across the only two lanes.
+TEST(PlayerCars, LeftAcrossAStreetStandAtTheKerbOnceNobodyLooks) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) { plan.Cars = 0; });
+        EntityManager& entities = thief.Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        const int street = FindPath(graph, [&](int path) {
+            const PathData& data = graph.GetPathData(path);
+            return data.HasOncomingLane() && data.PathLength > 80;
+        });
+        ASSERT_LT(street, graph.Count());
+        const int oncoming = graph.GetPathData(street).OncomingLane;
+        const float middle = graph.GetPathData(street).PathLength / 2;
+        const PositionOnRoad at = graph.GetPositionOnRoad(street, middle);
+        const Vec3 right = Cross(Up, at.Direction),
+                   centre = (at.Position + graph.GetClosestPoint(oncoming, at.Position)) * 0.5f;
+        const int lorry = thief.City.Stage().FindFirst<PlayerCarPool>()->vehicleDataCollection->GetCarModelIndexByID("Lorry");
+        const Entity left = LeaveCar(thief, centre, right, lorry);
+        const auto isAcross = [&] {
+            return std::abs(Dot(entities.Get<LocalToWorld>(left).Rotation * Forward, at.Direction)) < 0.5f;
+        };
+        const Entity cars[] = {SendCar(thief, street, middle - 30), SendCar(thief, oncoming, middle - 30)};
+        thief.PutAt(centre + right * 8.0f - at.Direction * 14.0f);
+        const SceneCamera& camera = *SceneCamera::Main(thief.City.Stage());
+        auto& leash = dynamic_cast<LeashCamera&>(*camera.Owner().Get<CameraDirector>()->Live());
+        const float ahead = glm::degrees(std::atan2(at.Direction.x, at.Direction.z));
+        leash.FaceAlong(ahead);
+        thief.City.Run(100);
+        EXPECT_TRUE(isAcross()) << "he still sees it";
+
+        leash.FaceAlong(ahead + 180);
+        const auto isWaiting = [&](Entity car) {
+            const LocalTransform& place = entities.Get<LocalTransform>(car);
+            return Dot(centre - place.Position, place.Forward()) > -5;
+        };
+        for (int second = 0; second < 90 && std::ranges::any_of(cars, isWaiting); ++second) thief.City.Run(1);
+        EXPECT_FALSE(isAcross());
+        EXPECT_TRUE(std::ranges::none_of(cars, isWaiting));
+        EXPECT_LT(Distance(entities.Get<LocalToWorld>(left).Position, centre), 10) << "he finds it again";
     }
 }
 
@@ -736,7 +782,7 @@ TEST(PlayerCars, LeftAgainstADriverWhomTheyShovedAsideKeepNobodyBeforeACrossing)
         const Vec3 right = Cross(Up, line.Direction);
         const auto place = [&](float aside, float before) { return line.Position + right * aside - line.Direction * before; };
         const Entity shoved = SendCar(thief, way, 0);
-        PutCar(entities, shoved, place(7, 4), LookRotation(line.Direction));
+        PutCar(entities, shoved, {place(7, 4), LookRotation(line.Direction)});
         entities.Edit<TrafficSettingsComponent>(shoved).MaxSpeed = 0;
         LeaveCar(thief, place(7, 0), right);
         thief.PutAt(place(14, 4));

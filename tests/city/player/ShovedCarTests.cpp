@@ -29,7 +29,7 @@ struct Shove {
         }
     }
     void PutOnLane(Entity car, const Vec3& place, float yaw) {
-        PutCar(Entities, car, Lane.Position + Lane.Rotation * place + Up * 0.05f, AngleAxis(yaw, Up) * Lane.Rotation);
+        PutCar(Entities, car, {Lane.Position + Lane.Rotation * place + Up * 0.05f, AngleAxis(yaw, Up) * Lane.Rotation});
     }
     float MetresAway() { return Distance(Entities.Get<LocalTransform>(Driver).Position, Lane.Position); }
 

@@ -26,15 +26,6 @@ inline void PutCarStart(CityRun& city, const Vec3& place) {
     city.Stage().FindFirst<PlayerCitySpawnController>()->carSpawnPoint->SetPositionAndRotation(place, Identity);
 }
 
-inline void PutCar(EntityManager& entities, Entity car, const Vec3& place, const Quat& rotation) {
-    LocalTransform& at = entities.Edit<LocalTransform>(car);
-    at.Position = place;
-    at.Rotation = rotation;
-    if (auto* velocity = entities.TryEdit<BodyVelocity>(car)) *velocity = {};
-    if (const auto* hull = entities.TryGet<SceneObjectLink>(car); hull && hull->Object)
-        hull->Object->SetPositionAndRotation(place, rotation);
-}
-
 // A small city with traffic, and a player who takes cars out of it.
 class Thief {
 public:
