@@ -39,14 +39,15 @@ constexpr float FixedFrame = Script::FrameSeconds;
 
 std::string PathOfScene(const std::string& name) {
     const std::string path = name.empty() ? Scenes::PathAt(Scenes::StartMenu) : Scenes::PathOfTyped(name);
-    if (Scenes::HasFile(path)) return path;
+    // The loading screen would wait for a load that nobody has asked for.
+    if (Scenes::HasFile(path) && path != Scenes::PathAt(Scenes::LoadingScreen)) return path;
     std::string names;
     for (int i = 0; i < Scenes::Count(); ++i) names += Scenes::OpensAlone(i) ? Scenes::NameAt(i) + ", " : "";
     if (names.empty()) {
         throw std::runtime_error(fmt::format("{} has neither a scene \"{}\" nor a list of scenes",
                                              std::filesystem::absolute(Assets::Root()).string(), name));
     }
-    throw UsageError(fmt::format("There is no scene \"{}\". --scene takes {}or a path in {}/", name, names, Assets::Root()));
+    throw UsageError(fmt::format("--scene takes {}or a path in {}/, not \"{}\"", names, Assets::Root(), name));
 }
 
 struct DefaultWorld {

@@ -1,5 +1,6 @@
 #include "engine/play/Play.h"
 
+#include "engine/base/Commands.h"
 #include "engine/base/Peer.h"
 #include "engine/base/Screen.h"
 #include "engine/scene/Application.h"
@@ -39,13 +40,14 @@ struct Runs : TestContent {
     }
 
     // The exit code, and the frame in which the game saved.
-    std::pair<int, int> Play(std::vector<std::string> arguments, std::function<void(Caretaker&)> work) {
+    std::pair<int, int> Play(std::vector<std::string> arguments, std::function<void(Caretaker&)> work,
+                             const std::string& scene = "House") {
         const std::string content = Assets::Root(), data = File("data");
         Peer player("Player");
         const Peer::Scope as(player);
         Assets::SetRoot(content);
         Caretaker::Work = std::move(work);
-        arguments.insert(arguments.end(), {"--scene", "House", "--data", data, "--figures", "/dev/null"});
+        arguments.insert(arguments.end(), {"--scene", scene, "--data", data, "--figures", "/dev/null"});
         const int code = engine::Play(arguments);
         return {code, Preferences::GetInt("Frames")};
     }
@@ -61,6 +63,13 @@ TEST_F(Runs, AServerSavesAtAnEndSignalAndMayHoldItBack) {
     });
     EXPECT_EQ(code, 0);
     EXPECT_GT(frames, 1);
+}
+
+TEST_F(Runs, NeitherBeginInTheLoadingScreenNorNowhere) {
+    Write("Scenes.asset", "SceneList\n  scenes \"House\" \"Loading\"\n");
+    Write("Loading.scene", "object \"Nothing\"\n");
+    for (const char* scene : {"Loading", "Loading.scene", "Hous"})
+        EXPECT_THROW(Play({"--headless", "--seconds", "1"}, {}, scene), UsageError) << scene;
 }
 
 TEST_F(Runs, APausedGameStillComesToItsEnd) {
