@@ -58,7 +58,9 @@ bool PedestrianInteractUtils::Activate(CommandBuffer& commands, const EntityMana
         .DisabledHasTarget = SwitchOff<HasTargetTag>(commands, entities, pedestrian),
         .DisabledPreventHybridSkin = SwitchOff<PreventHybridSkinTagTag>(commands, entities, pedestrian),
         .CustomState = CustomStateOf(entities, pedestrian)};
-    commands.Switch<CustomAnimatorStateTag>(pedestrian, true);
+    // Whoever sits or talks goes on with that. Others would walk on the spot, also who was stepping aside in a talk.
+    if (info.CustomState == AnimationState::Default || info.CustomState == AnimationState::Walking)
+        AnimatorStateExtension::AddCustomAnimatorState(commands, pedestrian, AnimationState::Idle);
     if (entities.Has<CopyTransformToSceneObject>(pedestrian)) {
         commands.Switch<CopyTransformToSceneObject>(pedestrian, false);
         info.AddedCopyFromSceneObject = Add<CopyTransformFromSceneObject>(commands, entities, pedestrian);

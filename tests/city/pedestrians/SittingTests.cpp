@@ -3,6 +3,7 @@
 #include "city/pedestrians/PedestrianInteractUtils.h"
 #include "city/pedestrians/StateExtensions.h"
 #include "city/pedestrians/benches/BenchUtils.h"
+#include "engine/animation/Animator.h"
 #include "tests/city/pedestrians/TestStreet.h"
 
 #include <gtest/gtest.h>
@@ -163,6 +164,7 @@ TEST(TakenOver, ByTheirRigPeopleAreLedAndThenLeadIt) {
         square.Run(1);
         ASSERT_TRUE(entities.Has<SceneObjectLink>(person));
         SceneObject& object = *entities.Get<SceneObjectLink>(person).Object;
+        EXPECT_EQ(object.Get<Animator>()->GetFloat("yInput"), 0) << "it doesn't walk on the spot";
         object.SetPosition({3, 0, 0});
         square.Run(0.1f);
         EXPECT_EQ(entities.Get<LocalTransform>(person).Position.x, 3);
