@@ -2,6 +2,7 @@
 #include "city/core/Groups.h"
 #include "city/pedestrians/LocalAvoidance.h"
 #include "city/pedestrians/benches/BenchUtils.h"
+#include "city/pedestrians/walking/Passers.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
@@ -9,12 +10,6 @@
 namespace city {
 
 namespace {
-
-// A player or an officer, who looks after nobody.
-struct Passer {
-    Vec3 Position, Velocity;
-    float Radius;
-};
 
 enum class Side { Nearer, Other };  // of the passer's line
 
@@ -46,23 +41,16 @@ struct LetThroughSystem : System {
     Query<LocalTransform, PedestrianMovementSettings, const CircleColliderComponent, On<AliveTag, InViewOfCameraTag, IdleTag>,
           Absent<SeatSlotLinkedComponent>, Absent<CustomLocomotionTag>>
         standing_{Required};
-    Query<const LocalTransform, Maybe<const CircleColliderComponent>, Maybe<const VelocityComponent>, On<NpcTypeComponent>,
-          Absent<StateComponent>>
-        characters_;
-    std::vector<Passer> passers_;
+    Passers passers_;
     std::vector<Entity> inTheWay_;  // one for each who stands; null: he stays, or steps back
 
     void OnUpdate() override {
-        passers_.clear();
-        characters_.Each(
-            [&](const LocalTransform& at, const CircleColliderComponent* collider, const VelocityComponent* velocity) {
-                passers_.push_back({at.Position, velocity ? Flat(velocity->Value) : Zero, collider ? collider->Radius : 0});
-            });
+        passers_.Find();
         inTheWay_.assign(standing_.Count(), {});
         standing_.Parallel([&, seconds = Time().Delta](Step self, LocalTransform& at, PedestrianMovementSettings& movement,
                                                        const CircleColliderComponent& collider) {
             const auto isInTheWayAt = [&](const Vec3& place) {
-                return WayToLetPass(passers_, place, collider.Radius, Side::Nearer) != Zero;
+                return WayToLetPass(passers_.Found(), place, collider.Radius, Side::Nearer) != Zero;
             };
             if (isInTheWayAt(at.Position)) return void(inTheWay_[self.Index] = self.Self);
             if (movement.Aside == Zero || isInTheWayAt(at.Position - movement.Aside)) return;
@@ -83,7 +71,7 @@ struct LetThroughSystem : System {
         auto& movement = Entities().Edit<PedestrianMovementSettings>(person);
         Vec3& aside = movement.Aside;
         const float radius = Entities().Get<const CircleColliderComponent>(person).Radius;
-        const Vec3 way = WayToLetPass(passers_, at.Position, radius, side);
+        const Vec3 way = WayToLetPass(passers_.Found(), at.Position, radius, side);
         const bool waits = Entities().Get<const StateComponent>(person).ActionState == ActionState::WaitForGreenLight;
         if (side == Side::Other && Length(way) > Farthest) return false;
         if (waits && Dot(aside + way, at.Forward()) > MostTowardsRoad) return false;

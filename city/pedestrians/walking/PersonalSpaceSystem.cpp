@@ -1,6 +1,6 @@
 #include "city/core/CullComponents.h"
 #include "city/core/Groups.h"
-#include "city/pedestrians/Components.h"
+#include "city/pedestrians/walking/Passers.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
@@ -75,26 +75,27 @@ void KeepApart(const Walker& walker, const NpcHashEntityComponent& other, const 
 }
 
 // At the moment when the two will be nearest. Who would meet face to face passes on the right.
-void PassBy(const Walker& walker, const NpcHashEntityComponent& other, const Vec3& way, Yielding& yielding) {
+void PassBy(const Walker& walker, const Passer& other, float share, Yielding& yielding) {
     constexpr float FaceToFace = 0.05f, Soonest = 0.3f;
-    const Vec3 approach = walker.Velocity - other.Velocity;
+    const Vec3 way = Flat(other.Position - walker.Position), approach = walker.Velocity - other.Velocity;
     const float speedSQ = LengthSquared(approach), seconds = speedSQ > 0 ? Dot(way, approach) / speedSQ : 0;
-    if (seconds <= 0 || seconds > Foresight || Dot(way, walker.Velocity) <= 0) return;
+    if (seconds <= 0 || seconds > Foresight) return;
     const Vec3 nearest = way - approach * seconds;
-    const float missing = walker.Radius + other.ColliderRadius - Length(nearest), side = Dot(nearest, walker.Right);
-    if (missing > 0)
-        yielding.Aside += (side > FaceToFace ? -1.0f : 1.0f) * missing * ShareOf(other) / std::max(seconds, Soonest);
+    const float missing = walker.Radius + other.Radius - Length(nearest), side = Dot(nearest, walker.Right);
+    if (missing > 0) yielding.Aside += (side > FaceToFace ? -1.0f : 1.0f) * missing * share / std::max(seconds, Soonest);
 }
 
-// False: it is no concern of this walker's, or walks itself.
-bool StandsBefore(const Walker& walker, const NpcHashEntityComponent& other, const Vec3& way, Standers& standers) {
-    if (other.IsCharacter || other.Velocity != Zero || walker.Velocity == Zero) return false;
-    const float ahead = Dot(way, Normalized(walker.Velocity));
-    if (ahead > 0 && ahead < walker.ToAim) standers.Add(Dot(way, walker.Right), ahead);
-    return true;
+// Another pedestrian, who stands there or comes towards the walker.
+void GetPast(const Walker& walker, const NpcHashEntityComponent& other, const Vec3& way, Standers& standers,
+             Yielding& yielding) {
+    const float ahead = Dot(way, NormalizedSafe(walker.Velocity));
+    if (ahead <= 0) return;
+    if (other.Velocity != Zero)
+        PassBy(walker, {other.Position, other.Velocity, other.ColliderRadius}, ShareOf(other), yielding);
+    else if (ahead < walker.ToAim) standers.Add(Dot(way, walker.Right), ahead);
 }
 
-Yielding YieldTo(const PeopleGrid& people, const Walker& walker) {
+Yielding YieldTo(const PeopleGrid& people, std::span<const Passer> passers, const Walker& walker) {
     constexpr float SameFloor = 1.5f;
     Yielding yielding;
     Standers standers;
@@ -103,9 +104,12 @@ Yielding YieldTo(const PeopleGrid& people, const Walker& walker) {
         if (LengthSquared(Flat(way)) > Reach * Reach || std::abs(way.y) > SameFloor || other.Entity == walker.Self)
             return false;
         KeepApart(walker, other, Flat(way), yielding);
-        if (!StandsBefore(walker, other, Flat(way), standers)) PassBy(walker, other, Flat(way), yielding);
+        if (!other.IsCharacter) GetPast(walker, other, Flat(way), standers, yielding);
         return false;
     });
+    // A runner would be through the reach in half a second. His steps are heard from behind, too.
+    for (const Passer& passer : passers)
+        if (std::abs(passer.Position.y - walker.Position.y) <= SameFloor) PassBy(walker, passer, /*share=*/1, yielding);
     yielding.Round = standers.Find(2 * walker.Radius);
     return yielding;
 }
@@ -183,8 +187,10 @@ struct PersonalSpaceSystem : System {
     People<On<InViewOfCameraTag>> seen_;
     People<On<ScaryRunningTag>, NotOn<InViewOfCameraTag>> fleeing_;
     Singleton<NpcHashMap> everybody_;
+    Passers passers_;
 
     void OnUpdate() override {
+        passers_.Find();
         const PeopleGrid& everybody = *everybody_->NpcMultiHashMap;
         const float seconds = Time().Delta;
         const auto keepApart = [&](Entity person, LocalTransform& at, const PedestrianMovementSettings& movement,
@@ -192,8 +198,8 @@ struct PersonalSpaceSystem : System {
                                    const NavAgentSteeringComponent& steering) {
             const float speed = movement.CurrentMovementSpeed;
             const float toAim = Length(Flat(leg.Value - at.Position));
-            Yielding yielding =
-                YieldTo(everybody, {person, at.Position, at.Right(), at.Forward() * speed, collider.Radius, toAim});
+            Yielding yielding = YieldTo(everybody, passers_.Found(),
+                                        {person, at.Position, at.Right(), at.Forward() * speed, collider.Radius, toAim});
             if (!yielding.IsNeeded()) return;
             const Strip strip(Entities(), leg);
             if (yielding.Round) yielding.Aside += GoRound(strip, *yielding.Round, speed, at);

@@ -133,6 +133,28 @@ TEST(Walking, PeoplePassEachOtherAndWhoeverStandsInTheirWay) {
     EXPECT_GT(nearest, 0.5f);
 }
 
+TEST(Walking, PeopleMakeWayForARunnerAheadAndBehind) {
+    for (const float side : {1.0f, -1.0f}) {
+        TestStreet street;
+        const Entity west = street.Node({0, 0, 0}), east = street.Node({40, 0, 0});
+        street.Join(west, east);
+        street.Widen({west, east}, 1.5f);
+        const Entity walker = street.Person(west, east);
+        street.Entities.Switch<InViewOfCameraTag>(walker, true);
+        street.Run(4);
+        const Entity player = street.Entities.Create(LocalTransform{street.Position(walker) + Right * (side * 15)},
+                                                     LocalToWorld(), VelocityComponent{{side * -6, 0, 0}},
+                                                     NpcTypeComponent{NpcType::Player}, CircleColliderComponent{0.3f});
+        float nearest = INFINITY;
+        street.RunUntil(4, [&] {
+            street.Entities.Edit<LocalTransform>(player).Position.x -= side * 6 / 60.0f;
+            nearest = std::min(nearest, Distance(street.Position(player), street.Position(walker)));
+            return false;
+        });
+        EXPECT_GT(nearest, 0.4f) << side;
+    }
+}
+
 // Who stands is at the origin, and looks to the right. So does the road before whoever waits at a light.
 TEST(Walking, WhoeverStandsLetsAPlayerThroughAndStepsBack) {
     const struct {
