@@ -23,6 +23,9 @@ enum class AnimationState : int32_t {
     SittingIdle = 8,
     SitToStand = 9,
     Cowering = 10,
+    WalkingLeft = 11,
+    WalkingRight = 12,
+    WalkingBack = 13,
 };
 
 struct AnimationStateComponent {

@@ -89,8 +89,8 @@ struct PedestrianMovementSettings {
 struct PaceComponent : Unhashed {
     Vec3 Place{0, 0, 0};
     float Speed = INFINITY;
-    bool IsHeld = false;      // something keeps it from walking: it is shown standing
-    bool StepsAside = false;  // from where it stands, or back: it is shown walking
+    bool IsHeld = false;                            // something keeps it from walking: it is shown standing
+    AnimationState Step = AnimationState::Default;  // in which it is shown while it steps aside from where it stands, or back
 };
 struct CircleColliderComponent {
     float Radius = 0;

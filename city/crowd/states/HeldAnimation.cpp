@@ -12,7 +12,7 @@ AnimationState ShownMovement(const AnimationDataBlob& tables, const StateCompone
                              bool isFrightened) {
     const bool cowers = isFrightened && state.MovementState == MovementState::Idle;
     if (cowers && tables.gpuAnimationData.Find(AnimationState::Cowering)) return AnimationState::Cowering;
-    if (pace && pace->StepsAside) return tables.GetAnimationState(MovementState::Walking);
+    if (pace && pace->Step != AnimationState::Default) return pace->Step;
     return tables.GetAnimationState(pace && pace->IsHeld ? MovementState::Idle : state.MovementState);
 }
 

@@ -59,7 +59,8 @@ bool PedestrianInteractUtils::Activate(CommandBuffer& commands, const EntityMana
         .DisabledPreventHybridSkin = SwitchOff<PreventHybridSkinTagTag>(commands, entities, pedestrian),
         .CustomState = CustomStateOf(entities, pedestrian)};
     // Whoever sits or talks goes on with that. Others would walk on the spot, also who was stepping aside in a talk.
-    if (info.CustomState == AnimationState::Default || info.CustomState == AnimationState::Walking)
+    const auto* pace = entities.TryGet<const PaceComponent>(pedestrian);
+    if (info.CustomState == AnimationState::Default || (pace && pace->Step != AnimationState::Default))
         AnimatorStateExtension::AddCustomAnimatorState(commands, pedestrian, AnimationState::Idle);
     if (entities.Has<CopyTransformToSceneObject>(pedestrian)) {
         commands.Switch<CopyTransformToSceneObject>(pedestrian, false);

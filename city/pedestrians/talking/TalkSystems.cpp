@@ -34,10 +34,10 @@ struct SwitchTalkingKeySystem : System {
         constexpr float Shortest = 3, Longest = 5;
         talkers_.Parallel([&, now = Time().Elapsed](Entity person, TalkComponent& talk, AnimationStateComponent& animation,
                                                     const PaceComponent& pace, Touch<UpdateCustomAnimationTag> asked) {
-            if (pace.StepsAside) {
+            if (pace.Step != Default) {
                 talk.SwitchTalkingTime = now;
-                if (animation.AnimationState == Walking) return;
-                animation.NewAnimationState = Walking;
+                if (animation.AnimationState == pace.Step) return;
+                animation.NewAnimationState = pace.Step;
                 return asked.Switch(true);
             }
             if (talk.SwitchTalkingTime > now) return;

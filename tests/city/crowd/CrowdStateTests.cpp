@@ -116,14 +116,14 @@ TEST_P(EachSkin, TheEndOfATalkUnseenDoesNotEndTheNextState) {
 }
 
 TEST_P(EachSkin, WhoeverStepsAsideForAPlayerIsSeenWalkingAlsoInATalk) {
-    one.square.Entities().Add(one.person, PaceComponent{.StepsAside = true});
+    one.square.Entities().Add(one.person, PaceComponent{.Step = AnimationState::WalkingLeft});
     one.square.SetMovement(one.person, MovementState::Idle);
     one.Watch(0.5f);
-    for (const AnimationState state : {AnimationState::Talking1, AnimationState::Walking, AnimationState::Talking2}) {
+    for (const AnimationState state : {AnimationState::Talking1, AnimationState::WalkingLeft, AnimationState::Talking2}) {
         one.Ask(state);
         one.Watch(0.5f);
     }
-    EXPECT_EQ(one.seen, (Names{"Walking", "Talking1", "Walking", "Talking2"}));
+    EXPECT_EQ(one.seen, (Names{"WalkingLeft", "Talking1", "WalkingLeft", "Talking2"}));
 }
 
 TEST_P(EachSkin, WhoFleesWhileGettingUpEndsUpRunning) {

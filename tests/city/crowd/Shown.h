@@ -32,9 +32,15 @@ inline std::vector<std::string> ClipsDrawn(CrowdSquare& square, Entity pedestria
     for (const MeshList::Listed& drawn : PeopleDrawn(square)) {
         if (drawn.State->Bones > 0) {
             const Animator& rig = *Ref(RigOf(square, pedestrian));
-            const float pace = rig.GetFloat("yInput");
+            const float pace = rig.GetFloat("yInput");  // beyond 1 it is a step to a side
             if (!rig.CurrentState(1).IsName("Empty")) names.emplace_back(rig.CurrentState(1).Name);
-            else names.push_back(pace < 0 ? "Cowering" : pace == 0 ? "Idle" : pace < 1 ? "Walking" : "Running");
+            else {
+                names.push_back(pace < 0    ? "Cowering"
+                                : pace == 0 ? "Idle"
+                                : pace < 1  ? "Walking"
+                                : pace > 1  ? "WalkingLeft"
+                                            : "Running");
+            }
             continue;
         }
         for (const AnimationData& clip : square.Skins().CrowdSkins()->GetSkinData(0)->Animations) {

@@ -194,14 +194,15 @@ TEST(Walking, WhoeverStandsLetsAPlayerThroughAndStepsBack) {
         street.RunUntil(5, [&] {
             street.Entities.Edit<LocalTransform>(player).Position.z += 3 / 60.0f;
             const Vec3 place = street.Position(person);
-            if (!street.Entities.Get<PaceComponent>(person).StepsAside) glides += Distance(place, before);
+            const AnimationState step = place.x < before.x ? AnimationState::WalkingBack : AnimationState::Walking;
+            if (street.Entities.Get<PaceComponent>(person).Step != step) glides += Distance(place, before);
             before = place;
             nearest = std::min(nearest, Distance(street.Position(player), place));
             back = std::min(back, place.x), ahead = std::max(ahead, place.x);
             return false;
         });
         EXPECT_GT(nearest, 0.5);
-        EXPECT_LT(glides, 0.1) << "without a step";
+        EXPECT_LT(glides, 0.1) << "without a step to that side";
         EXPECT_TRUE(!hasHouse || back > -0.15f) << "the wall";
         EXPECT_TRUE(!waits || ahead < 0.3f) << "the road";
         EXPECT_LT(Length(street.Position(person)), 0.1) << "it steps back";
