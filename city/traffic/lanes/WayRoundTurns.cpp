@@ -170,12 +170,20 @@ static bool IsSomebodyLetInto(const WayRoundRoad& road, int lane) {
     });
 }
 
+// From where the car waits, to the way behind a gate. Nobody is let into the lane beside then.
+static bool AskForAdmission(const WayRoundRoad& road, const WayRoundQueue& queue, int path, int onto) {
+    const Vec3 exit = road.Graph.GetStartPosition(road.Graph.GetPathData(path).OncomingLane);
+    road.Entities.Add(queue.First, TrafficNeedsExitComponent{.Exit = exit, .Gate = path, .Way = onto});
+    road.Entities.Add(queue.First, TrafficGetsRoundComponent{queue.Left});
+    const auto* gate = road.Obstacles.Crossroads->GateOf(path);
+    return gate && gate->Car == queue.First && gate->IsOpen && gate->NextPath == onto;
+}
+
 // Who comes back in the crossing asks for that when his light is about to let him go, and will do so for long enough.
 static bool IsLetIntoCrossing(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue,
                               const WayRound& way) {
     constexpr float ToClear = 2, ToStart = 2.5f;  // seconds
     if (way.End <= street.End()) return true;
-    const Entity car = queue.First, left = queue.Left;
     const int onto = street.At(way.End).Path, last = street.Pieces().back().Path;
     const Entity light =
         TrafficLights::FindLight(road.Entities, road.Lanes.TryToGetSourceNode(onto), road.Lanes.TryToGetConnectedNode(onto));
@@ -184,15 +192,23 @@ static bool IsLetIntoCrossing(const WayRoundRoad& road, const StreetAhead& stree
                          (state == LightState::Green && seconds > ToStart + (street.End() - way.Begin) / WayRoundPace);
     const bool isSoonGreen = (state == LightState::Red || state == LightState::RedYellow) && seconds < ToClear;
     if (!isGreen && !isSoonGreen) return false;
-    road.Entities.Add(
-        car, TrafficNeedsExitComponent{
-                 .Exit = road.Graph.GetStartPosition(road.Graph.GetPathData(last).OncomingLane), .Gate = last, .Way = onto});
-    road.Entities.Add(car, TrafficGetsRoundComponent{left});
+    const bool isOpen = AskForAdmission(road, queue, last, onto);
     // In the crossing, the two would stand face to face.
-    const bool isInCrossing = road.StretchOf(street, left).To > street.End();
+    const bool isInCrossing = road.StretchOf(street, queue.Left).To > street.End();
     if (isInCrossing && IsSomebodyLetInto(road, road.Graph.GetPathData(last).OncomingLane)) return false;
-    const auto* gate = road.Obstacles.Crossroads->GateOf(last);
-    return isGreen && gate && gate->Car == car && gate->IsOpen && gate->NextPath == onto;
+    return isGreen && isOpen;
+}
+
+// The street may lead into a bend before the car is back in its lane. On its way it would not stop for others there.
+static bool IsLetIntoBend(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue,
+                          const WayRound& way) {
+    const float front = way.End + road.SizeOf(queue.First).z / 2;
+    const auto pieces = street.Pieces();
+    auto piece = std::ranges::find(pieces, road.InnerLaneOf(queue.First), &StreetAhead::Piece::Path);
+    for (; piece != pieces.end() && piece + 1 != pieces.end() && piece[1].Start < front; ++piece) {
+        if (road.Obstacles.Crossroads->GateOf(piece->Path)) return AskForAdmission(road, queue, piece->Path, piece[1].Path);
+    }
+    return true;
 }
 
 // Who waits before the crossing asks for that. He goes at once when he is let in, and needs green until he is over the line.
@@ -351,6 +367,7 @@ static bool MayGo(const WayRoundRoad& road, const StreetAhead& street, WayRoundQ
     if ((IsHolding(road, queue) && now - queue.HeldSince > longest) || (isOthersTurn && isSomebodyAhead))
         queue.LetsPassUntil = now + OthersTurn;
     if (isOthersTurn && SomebodyWaitsOpposite(road, street, way)) return false;
+    if (!way.KeepsLane && !IsLetIntoBend(road, street, queue, way)) return false;
     const bool mayHold = (now - queue.Since > Patience || isSomebodyAhead) && now > queue.LetsPassUntil;
     const float seconds = mayHold ? 0 : (way.End - way.Begin) / WayRoundPace + 1;
     const auto points = PointsToDriveTo(way);

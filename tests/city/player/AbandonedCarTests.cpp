@@ -936,30 +936,60 @@ TEST(PlayerCars, LeftNearEachOtherArePassedFromBothSides) {
     }
 }
 
+// A street with one lane each way. Nobody drives there but those whom a test sends.
+struct CarLeftBeforeABend : Thief {
+    CarLeftBeforeABend(WorldSimulationType world, float toBend, float aside = 0, float degrees = 0)
+        : Thief(world, [](CityPlan& plan) { plan.Cars = 0; }) {
+        const PathGraph& graph = Entities().Single<PathGraph>();
+        Street = FindPath(graph, [&](int path) { return graph.GetPathData(path).PathLength > 80 && LeadsToBend(graph, path); });
+        EXPECT_LT(Street, graph.Count());
+        OncomingInBend = graph.GetPathData(*graph.FindNextPiece(Street)).OncomingLane;
+        Place = graph.GetPathData(Street).PathLength - toBend;
+        At = graph.GetPositionOnRoad(Street, Place);
+        const Vec3 right = Cross(Up, At.Direction);
+        LeaveCar(*this, At.Position + right * aside, AngleAxis(degrees, Up) * At.Direction);
+        PutAt(At.Position + right * 12.0f);
+    }
+    Vec3 FromLeft(Entity car) { return Entities().Get<LocalTransform>(car).Position - At.Position; }
+    bool HasPassed(Entity car) { return Dot(FromLeft(car), At.Direction) > 5; }
+
+    int Street = -1, OncomingInBend = -1;
+    float Place = 0;  // metres along the street
+    PositionOnRoad At;
+};
+
 // A long vehicle that has got round it waits before the bend for somebody in that. There is no place behind it to come back to.
 TEST(PlayerCars, LeftShortlyBeforeABendKeepNobodyInTheOncomingLane) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         SCOPED_TRACE(static_cast<int>(world));
         PlayerSession::Forget();
-        Thief thief(world, [](CityPlan& plan) { plan.Cars = 0; });
-        EntityManager& entities = thief.Entities();
-        const PathGraph& graph = entities.Single<PathGraph>();
-        const int street =
-            FindPath(graph, [&](int path) { return graph.GetPathData(path).PathLength > 80 && LeadsToBend(graph, path); });
-        ASSERT_LT(street, graph.Count());
-        const int bend = *graph.FindNextPiece(street);
-        const float place = graph.GetPathData(street).PathLength - 19;
-        const PositionOnRoad at = graph.GetPositionOnRoad(street, place);
-        const Vec3 right = Cross(Up, at.Direction);
-        LeaveCar(thief, at.Position, at.Direction);
-        thief.PutAt(at.Position + right * 12.0f);
-        const int lorry = thief.City.Stage().FindFirst<PlayerCarPool>()->vehicleDataCollection->GetCarModelIndexByID("Lorry");
-        entities.Edit<TrafficSettingsComponent>(SendCar(thief, graph.GetPathData(bend).OncomingLane, 10)).MaxSpeed = 0;
-        const Entity first = SendCar(thief, street, place - 16, lorry), second = SendCar(thief, street, place - 28);
-        thief.City.Run(60);
-        const Vec3 passed = entities.Get<LocalTransform>(first).Position - at.Position;
-        EXPECT_GT(Dot(passed, at.Direction), 5);
-        EXPECT_LT(std::abs(Dot(entities.Get<LocalTransform>(second).Position - at.Position, right)), 0.5f);
+        CarLeftBeforeABend scene(world, 19);
+        const int lorry = scene.City.Stage().FindFirst<PlayerCarPool>()->vehicleDataCollection->GetCarModelIndexByID("Lorry");
+        scene.Entities().Edit<TrafficSettingsComponent>(SendCar(scene, scene.OncomingInBend, 10)).MaxSpeed = 0;
+        const Entity first = SendCar(scene, scene.Street, scene.Place - 16, lorry),
+                     second = SendCar(scene, scene.Street, scene.Place - 28);
+        scene.City.Run(60);
+        EXPECT_TRUE(scene.HasPassed(first));
+        EXPECT_LT(std::abs(Dot(scene.FromLeft(second), Cross(Up, scene.At.Direction))), 0.5f);
+    }
+}
+
+// It would be back in its lane only in the bend, where the two would touch.
+TEST(PlayerCars, LeftShortlyBeforeABendLeadNoBusIntoThatBesideAnotherCar) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        PlayerSession::Forget();
+        CarLeftBeforeABend scene(world, 16, 1.8f, 103);
+        EntityManager& entities = scene.Entities();
+        const Entity inBend = SendCar(scene, scene.OncomingInBend, 12), bus = SendCar(scene, scene.Street, scene.Place - 18);
+        entities.Edit<BoundsComponent>(bus).Size = {2.5f, 3, 11.5f};
+        const float speed = std::exchange(entities.Edit<TrafficSettingsComponent>(inBend).MaxSpeed, 0.0f);
+        scene.City.Run(30);
+        EXPECT_FALSE(scene.HasPassed(bus));
+        entities.Edit<TrafficSettingsComponent>(inBend).MaxSpeed = speed;
+        for (int second = 0; second < 30 && !scene.HasPassed(bus); ++second) scene.City.Run(1);
+        EXPECT_TRUE(scene.HasPassed(bus));
+        EXPECT_EQ(entities.Single<TrafficFigures>().Overlaps, 0);
     }
 }
 
