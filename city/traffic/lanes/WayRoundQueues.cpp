@@ -99,7 +99,7 @@ static void FindQueuesBehind(const WayRoundRoad& road, const LeftCar& left, std:
         if (LeavesOtherLaneFree(road, left, street.At(taken.From).Path, other.Entity)) return false;
         if (taken.From > street.End() && !isBarred && TurnsOffBefore(road, left, start, next, size)) return false;
         const float along = street.Find(other.Position).Along, distance = taken.From - along - size.z / 2;
-        const bool isHeld = IsHeldBy(road, left.Self, other.Entity) || IsHeldByPersonAt(road, left, other.Entity);
+        const bool isHeld = isBarred || IsHeldBy(road, left.Self, other.Entity) || IsHeldByPersonAt(road, left, other.Entity);
         if (distance < (isHeld ? -size.z / 2 : 0) || !(isHeld || IsInLane(taken, size)) ||
             (isBeforeCrossing && HasPlaceToWait(street, size, taken)))
             return false;

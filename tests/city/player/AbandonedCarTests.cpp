@@ -993,6 +993,18 @@ TEST(PlayerCars, LeftShortlyBeforeABendLeadNoBusIntoThatBesideAnotherCar) {
     }
 }
 
+// A driver has come to stand half beside it, since it is not in his lane, and is not let into the bend.
+TEST(PlayerCars, LeftBesideTheLaneWhereABendBeginsKeepNobodyBeforeThat) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        PlayerSession::Forget();
+        CarLeftBeforeABend scene(world, 2.5f, 2.8f, 166);
+        const Entity car = SendCar(scene, scene.Street, scene.Place - 30);
+        for (int second = 0; second < 60 && !scene.HasPassed(car); ++second) scene.City.Run(1);
+        EXPECT_TRUE(scene.HasPassed(car));
+    }
+}
+
 // A driver waits there for the oncoming lane. He backed up to where he can turn out, which is before his piece of the street.
 TEST(Wrecks, ShortlyBehindABendLetALorryStandWhereItWaits) {
     PlayerSession::Forget();
