@@ -10,7 +10,8 @@
 
 namespace city {
 
-// Whether a car waits behind one that was left, and has enough of its street before it to change lanes there.
+// Whether a car waits behind one that was left, and has enough of its street before it to change lanes there. Only at a line it
+// can't back up for that.
 static bool StandsBehind(const WayRoundRoad& road, const LeftCar& left, const CarHashEntityComponent& car) {
     constexpr float Farthest = 14, WayByLength = 1.5f;  // metres
     const auto* path = road.Entities.TryGet<const TrafficPathComponent>(car.Entity);
@@ -19,7 +20,8 @@ static bool StandsBehind(const WayRoundRoad& road, const LeftCar& left, const Ca
     const float ahead = offset.z - (car.BoundsSize.z + left.Size.z) / 2;
     const bool isInWay = std::abs(offset.x) < (car.BoundsSize.x + left.Size.x) / 2 || IsHeldBy(road, left.Self, car.Entity);
     return ahead > 0 && ahead < Farthest && isInWay &&
-           road.Graph.GetDistanceToEnd(path->CurrentGlobalPathIndex, car.Position) > WayByLength * car.BoundsSize.z &&
+           (road.Graph.GetDistanceToEnd(path->CurrentGlobalPathIndex, car.Position) > WayByLength * car.BoundsSize.z ||
+            !road.Obstacles.Crossroads->GateOf(path->CurrentGlobalPathIndex)) &&
            road.HasStopped(car.Entity) && MaySetOut(road.Entities, car.Entity);
 }
 
@@ -91,7 +93,7 @@ static bool TakeWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity 
         const PathData& data = road.Graph.GetPathData(lane);
         const bool isFull = data.HasOption(PathOptions::EnterOfCrossroad) &&  // in a street, others make room
                             !road.Obstacles.Crossroads->HasRoom(roads, lane, road.SizeOf(car).z);
-        if (!data.IsAvailable(group) || IsCrossed(road, lane) || isFull) continue;
+        if (!data.IsAvailable(group) || IsCrossed(road, lane) || isFull || IsLaneTaken(road, left, lane, car)) continue;
         const auto way = FindWayBeside(road, left, car, lane);
         if (!way) continue;
         const auto points = std::span(way->Points).first(TrafficWayRoundComponent::Legs).subspan(way->Next);
@@ -111,9 +113,17 @@ static bool TakeWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity 
     return false;
 }
 
+// How much farther back a car has to stand to change lanes before its piece of the street ends.
+static float MetresTooNearToEnd(const WayRoundRoad& road, Entity car) {
+    constexpr float WayByLength = 1.5f, Slack = 0.5f;  // metres
+    const float shortest = road.Entities.Single<TrafficChangeLaneConfigReference>().Config->MinChangeLaneOffset;
+    const Vec3& position = road.Entities.Get<const LocalTransform>(car).Position;
+    return std::max(road.SizeOf(car).z * WayByLength, shortest) + Slack -
+           road.Graph.GetDistanceToEnd(road.PathOf(car), position);
+}
+
 // Who has no way on but the one on which a car was left backs up until he can change lanes before the line.
 static void ChangeLanesBeforeLine(const WayRoundRoad& road, Entity car) {
-    constexpr float WayByLength = 1.5f, Slack = 0.5f;  // metres
     const int own = road.PathOf(car);
     const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
     const auto lanes = road.Graph.GetParallelPaths(own);
@@ -122,10 +132,7 @@ static void ChangeLanesBeforeLine(const WayRoundRoad& road, Entity car) {
         return road.Graph.GetPathData(beside).IsAvailable(group) && !(gate && gate->IsBarred);
     });
     if (lane == lanes.end()) return;
-    const float shortest = road.Entities.Single<TrafficChangeLaneConfigReference>().Config->MinChangeLaneOffset;
-    const float needed = std::max(road.SizeOf(car).z * WayByLength, shortest) + Slack;
-    const float toEnd = road.Graph.GetDistanceToEnd(own, road.Entities.Get<const LocalTransform>(car).Position);
-    if (toEnd < needed) BackUp(road, car, needed - toEnd);
+    if (const float tooNear = MetresTooNearToEnd(road, car); tooNear > 0) BackUp(road, car, tooNear);
     else TrafficChangeLaneUtils::SendOnto(road.Entities, car, *lane);
 }
 
@@ -151,12 +158,16 @@ static void ChangeLanesFromLine(const WayRoundRoad& road, const LeftCar& left, E
         TrafficPathEntry::SetNext(road.Entities, car, road.Lanes.TryToGetConnectedNode(way), way);
 }
 
-// How much farther back a car has to stand to turn out. Nearer than that, its casts would stop it as soon as it has begun to.
+// How much farther back a car has to stand to turn out. Nearer than that, its casts would stop it as soon as it has begun to,
+// and behind a tram or a wreck, a long one would find no straight way past its corner.
 static float MetresTooNearToChange(const WayRoundRoad& road, const LeftCar& left, Entity car) {
-    constexpr float Nearest = 4.3f;                 // metres between the two
-    if (!IsHeldBy(road, left.Self, car)) return 0;  // it stands for somebody on foot
+    constexpr float Nearest = 4.3f, ByLength = 0.57f;  // metres between the two
+    const auto* people = road.Entities.TryGet<const TrafficNpcObstacleComponent>(car);
+    if (people && people->HasObstacle) return 0;  // it stands for somebody at that one
     const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
-    return Nearest - Dot(left.Position - at.Position, at.Forward()) + (left.Size.z + road.SizeOf(car).z) / 2;
+    const float length = road.SizeOf(car).z, ahead = Dot(left.Position - at.Position, at.Forward());
+    const float nearest = road.Entities.Has<TrafficTag>(left.Self) ? std::max(ByLength * length, Nearest) : Nearest;
+    return nearest - ahead + (left.Size.z + length) / 2;
 }
 
 void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
@@ -196,7 +207,11 @@ void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
         const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
         const auto lane = std::ranges::find_if(
             lanes, [&](int beside) { return road.Graph.GetPathData(beside).IsAvailable(group) && isFree(beside); });
-        if (const float tooNear = MetresTooNearToChange(road, left, car); lane != lanes.end() && tooNear > 0) {
+        const bool endsAtLine = road.Obstacles.Crossroads->GateOf(road.PathOf(car));
+        const float tooNear = std::max(MetresTooNearToChange(road, left, car), endsAtLine ? 0 : MetresTooNearToEnd(road, car));
+        if (lane != lanes.end() && tooNear > 0) {
+            TrafficObstacleUtils::KeepBefore({left.Self, ObstacleType::DefaultPath}, -tooNear,
+                                             road.Entities.Edit<TrafficObstacleComponent>(car));
             BackUp(road, car, tooNear);
             continue;
         }

@@ -107,11 +107,23 @@ float FindMetresBeside(const LeftCar& left, const Vec3& size, const Vec3& onLane
     return reach + size.x / 2 + CastMargin - Dot(onLane - left.Position, side);
 }
 
+bool IsLaneTaken(const WayRoundRoad& road, const LeftCar& left, int lane, Entity car) {
+    constexpr float Aside = 1, LaneWidth = 4;  // metres
+    const Vec3 size = road.SizeOf(car), ahead = road.Entities.Get<const LocalTransform>(car).Forward();
+    const float needed = FindMetresToTurnOut(size, LaneWidth) + size.z;
+    return std::ranges::any_of(road.Left, [&](const LeftCar& other) {
+        const float behind = Dot(left.Position - other.Position, ahead), lengths = (left.Size.z + other.Size.z) / 2;
+        return other.Self != left.Self && behind > -lengths && behind - lengths < needed &&
+               Distance(road.Graph.GetClosestPoint(lane, other.Position), other.Position) < Aside;
+    });
+}
+
 bool LeavesOtherLaneFree(const WayRoundRoad& road, const LeftCar& left, int inner, Entity car) {
     constexpr float Closer = 0.2f;  // metres less than usual, at which drivers still change over
     const auto isFree = [&](int lane) {
         const Vec3 onLane = road.Graph.GetClosestPoint(lane, left.Position);
-        return FindMetresBeside(left, road.SizeOf(car), onLane, NormalizedSafe(Flat(onLane - left.Position))) <= Closer;
+        return FindMetresBeside(left, road.SizeOf(car), onLane, NormalizedSafe(Flat(onLane - left.Position))) <= Closer &&
+               !IsLaneTaken(road, left, lane, car);
     };
     return std::ranges::any_of(road.Graph.GetParallelPaths(inner), isFree) || (road.IsOnLaneBeside(car) && isFree(inner));
 }

@@ -72,6 +72,9 @@ bool IsInLane(const StretchTaken& taken, const Vec3& size);
 // How far such a car has to keep aside in a lane to get past it, towards the far side. `onLane`: a point of that lane.
 float FindMetresBeside(const LeftCar& left, const Vec3& size, const Vec3& onLane, const Vec3& side);
 
+// Whether another one stands beside it on that lane, or so shortly behind it that the car does not fit in between.
+bool IsLaneTaken(const WayRoundRoad& road, const LeftCar& left, int lane, Entity car);
+
 // Whether it leaves one of several lanes free, other than the inner one if the car is on that. Then drivers change over to it.
 bool LeavesOtherLaneFree(const WayRoundRoad& road, const LeftCar& left, int inner, Entity car);
 
