@@ -58,22 +58,23 @@ struct LeftCarSystem : System {
         });
     }
 
-    // The nearest one where drivers can get round it, and trams don't pass.
+    // The nearest one where drivers can get round it. Trams can't, so one beside rails is the second choice.
     std::optional<RigidTransform> FindPlaceAtKerb(Entity car) const {
-        constexpr float Farthest = 60, Step = 1, FromLane = 1.2f, FromCrossing = 20;  // metres
+        constexpr float Farthest = 120, BesideRails = 60, Step = 1, FromLane = 1.2f, FromCrossing = 20;  // metres
         const Vec3 from = Entities().Get<LocalToWorld>(car).Position, size = Entities().Get<BoundsComponent>(car).Size;
         std::optional<RigidTransform> best;
         float least = Farthest;
         for (int path = 0; path < graph_->Count(); ++path) {
             const PathData& street = graph_->GetPathData(path);
-            if (!street.HoldsQueue() || street.HasOption(PathOptions::Rail) ||
-                Distance(graph_->GetClosestPoint(path, from), from) > least || !IsAtKerb(*graph_, path))
+            const float detour = street.HasOption(PathOptions::Rail) ? BesideRails : 0;
+            if (!street.HoldsQueue() || !street.IsAvailable(TrafficGroupType::Default) || !IsAtKerb(*graph_, path) ||
+                Distance(graph_->GetClosestPoint(path, from), from) + detour > least)
                 continue;
             const float fromEnds = std::max(size.z / 2, std::min(FromCrossing, street.PathLength / 3));
             for (float along = fromEnds; along < street.PathLength - fromEnds; along += Step) {
                 const PositionOnRoad lane = graph_->GetPositionOnRoad(path, along);
                 const RigidTransform kerb{lane.Position + Cross(Up, lane.Direction) * FromLane, LookRotation(lane.Direction)};
-                const float distance = Distance(kerb.Position, from);
+                const float distance = Distance(kerb.Position, from) + detour;
                 if (distance >= least || !IsFree(car, kerb, size)) continue;
                 least = distance;
                 best = kerb;
