@@ -1,6 +1,7 @@
 #include "city/traffic/casts/TrafficCasts.h"
 
 #include "city/traffic/Braking.h"
+#include "city/traffic/lanes/WayRound.h"
 #include "engine/physics/CollisionCategories.h"
 #include "engine/scene/Layers.h"
 
@@ -59,7 +60,8 @@ Sweep::Sweep(const RaycastConfig& config, const PathGraph& graph, const Caster& 
     constexpr float Overlap = 0.5f;  // of the pieces, or there would be gaps at the outside of a bend
     constexpr float Corners = 0.3f;  // by which those of the car reach out of its lane in a bend
     constexpr float Straight = 0.999f;
-    const float halfWidth = std::max(config.SideOffset, car.Size.x / 2);
+    // A way round others may lead close by those who stand.
+    const float halfWidth = car.Round ? (car.Size.x + RoomBesideWay) / 2 : std::max(config.SideOffset, car.Size.x / 2);
     const float begin = car.Size.z * config.BoundsMultiplier, end = begin + LengthOf(config, car);
     const Vec3 heading = car.At.Forward();
     Vec3 from = car.At.Position, direction = heading;
@@ -72,7 +74,7 @@ Sweep::Sweep(const RaycastConfig& config, const PathGraph& graph, const Caster& 
         direction = next;
         const float first = std::max(begin - driven, -Overlap), last = std::min(way, end - driven);
         if (first < last) {
-            const bool isInBend = !car.Change && Dot(direction, heading) < Straight;
+            const bool isInBend = !car.Change && !car.Round && Dot(direction, heading) < Straight;
             const float width = halfWidth + (isInBend ? Corners : 0);
             pieces_[count_++] = {.HalfSize = {width, config.BoxCastHeight, HalfDepth},
                                  .From = from + direction * first + Up * config.RayYaxisOffset,

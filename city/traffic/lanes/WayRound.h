@@ -82,6 +82,9 @@ float FindMetresToTurnOut(const Vec3& size, float aside);
 constexpr float CastMargin = 0.4f;     // metres that casts are wider than the car, on each side
 constexpr float TurnOutTolerance = 1;  // metres: it may have stopped there while somebody sat in the other one
 
+// That its way keeps from all others, on each side of the car.
+constexpr float RoomBesideWay = 0.25f;
+
 // Where a car stands that comes up to the other one without going round it, at the latest.
 float FindLastPlaceToStop(const Vec3& size, const StretchTaken& taken);
 

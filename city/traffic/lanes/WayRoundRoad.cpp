@@ -129,9 +129,8 @@ bool LeavesOtherLaneFree(const WayRoundRoad& road, const LeftCar& left, int inne
 }
 
 InWay FindInWay(const WayRoundRoad& road, const Passer& passer) {
-    constexpr float SideSpace = 0.25f;
     const auto& [car, points, left, lane] = passer;
-    const float halfWidth = road.SizeOf(car).x / 2 + SideSpace;
+    const float halfWidth = road.SizeOf(car).x / 2 + RoomBesideWay;
     const LocalTransform at = road.Entities.Get<const LocalTransform>(car);
     const Vec3 heading = at.Forward();
     const auto isRoundTheSame = [&](Entity other) {
