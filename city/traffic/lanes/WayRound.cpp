@@ -32,10 +32,11 @@ void StreetAhead::Append(int piece) {
 }
 
 StreetAhead StreetAhead::OfRoute(const PathGraph& graph, int path, int next) {
-    constexpr float Sight = 60;  // metres
+    constexpr float Sight = 60;  // metres, beyond the path
     StreetAhead route(graph);
     route.Append(path);
-    for (std::optional<int> piece = next; piece && graph.Exist(*piece) && route.end_ < Sight;
+    const float sight = route.end_ + Sight;
+    for (std::optional<int> piece = next; piece && graph.Exist(*piece) && route.end_ < sight;
          piece = graph.FindNextPiece(*piece))
         route.Append(*piece);
     return route;
@@ -393,6 +394,7 @@ WayRound FindWayAside(const StreetAhead& street, const Vec3& car, const Vec3& si
     way.First = 1;
     way.Clear = back;
     way.KeepsLane = KeepsOutOfOncomingLane(street, way, aside + size.x / 2);
+    way.Squeezes = true;
     return way;
 }
 

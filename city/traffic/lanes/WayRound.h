@@ -106,6 +106,7 @@ struct WayRound {
     // Where it sets out, turns into the oncoming lane, is clear of that, and is back in its own.
     float Begin = 0, Out = 0, Clear = 0, End = 0;
     bool KeepsLane = false;  // the other one leaves enough room in that
+    bool Squeezes = false;   // it may lead between that one and those who stand in the oncoming lane
 };
 // For the car; what it gets round is still to be told.
 TrafficWayRoundComponent FollowWay(const StreetAhead& street, const WayRound& way);

@@ -83,6 +83,7 @@ bool IsWayFree(const WayRoundRoad& road, const StreetAhead& street, const Passer
     ForOncoming(road, street, begin, end, [&](const OncomingCar& other) {
         const float front = other.Metres - other.Car.Length / 2, rear = other.Metres + other.Car.Length / 2;
         const bool isOnWay = road.IsOnWay(other.Car.Entity);
+        if (way.Squeezes && !isOnWay && std::abs(other.Car.Speed) < Creeping) return;  // it may stand beside the way
         if (rear < (isOnWay ? begin : way.Out) - end) return;  // it is past this car, or past where that turns out
         if (const auto* theirs = road.Entities.TryGet<const TrafficWayRoundComponent>(other.Car.Entity)) {
             const float back = street.Find(theirs->Points[TrafficWayRoundComponent::Legs - 1]).Along;

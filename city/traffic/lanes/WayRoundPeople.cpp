@@ -32,13 +32,14 @@ float MetresPast(LocalTransform car, const Vec3& size, std::span<const Vec3> poi
 bool IsOpenGround(const PathGraph& graph, const StreetAhead& route, const Vec3& place) {
     constexpr float HalfLane = 2;  // metres
     const auto isOn = [&](int path) { return Distance(Flat(graph.GetClosestPoint(path, place)), Flat(place)) < HalfLane; };
+    const auto isOnOrBeside = [&](int path) { return isOn(path) || std::ranges::any_of(graph.GetNeighbourPaths(path), isOn); };
     return std::ranges::any_of(route.Pieces(), [&](const StreetAhead::Piece& piece) {
-        const PathData& path = graph.GetPathData(piece.Path);
-        return isOn(piece.Path) || (path.HasOncomingLane() && isOn(path.OncomingLane)) ||
-               std::ranges::any_of(graph.GetNeighbourPaths(path), isOn) ||
-               std::ranges::any_of(graph.GetIntersectedPaths(path), [&](const IntersectPathInfo& crossed) {
-                   const int other = crossed.IntersectedPathIndex;  // those who come straight towards the car cross nothing
-                   return isOn(other) || std::ranges::any_of(graph.GetNeighbourPaths(other), isOn);
+        const int oncoming = graph.GetPathData(piece.Path).OncomingLane;
+        const bool isOnOncoming =
+            oncoming >= 0 && (isOn(oncoming) || std::ranges::any_of(graph.GetConnectedPaths(oncoming), isOn));
+        return isOnOrBeside(piece.Path) || isOnOncoming ||
+               std::ranges::any_of(graph.GetIntersectedPaths(piece.Path), [&](const IntersectPathInfo& crossed) {
+                   return isOnOrBeside(crossed.IntersectedPathIndex);  // those who come straight towards the car cross nothing
                });
     });
 }
@@ -66,11 +67,25 @@ std::vector<WayRound> FindWaysPast(const StreetAhead& route, const Vec3& from, c
 
 }  // namespace
 
+// Whether it gets back to its way over a crossing only in a turn. Others there would reckon with a long vehicle on that.
+static bool ComesBackInTurn(const WayRoundRoad& road, const StreetAhead& route, Entity car, const WayRound& way) {
+    constexpr float Longest = 7, Straight = 0.9f;  // metres, a cosine
+    const StreetAhead::Spot last = route.At(way.End);
+    return road.SizeOf(car).z > Longest && !road.StandsInCrossing(car) &&
+           road.Graph.GetPathData(last.Path).HasOption(PathOptions::EnterOfCrossroad) &&
+           Dot(route.At(way.Begin).Ahead, last.Ahead) < Straight;
+}
+
 static bool IsFree(const WayRoundRoad& road, Entity car, const WayRound& way) {
+    constexpr float Gap = 1.5f;  // metres
     const auto points = PointsToDriveTo(way);
-    if (!way.KeepsLane && !IsWayFree(road, {road.Graph, road.PathOf(car)}, {.Car = car, .Points = points}, way, 0))
-        return false;
-    return !FindInWay(road, {.Car = car, .Points = points}).Car && !IsSomebodyOnWayInCrossing(road, car, points);
+    const Vec3 last = points.back(), ahead = NormalizedSafe(Flat(way.Points.back() - last));
+    std::vector<Vec3> ground(points.begin(), points.end());
+    ground.push_back(last + ahead * (road.SizeOf(car).z / 2 + Gap));  // its middle stops before that
+    const Passer passer{.Car = car, .Points = ground};
+    const bool isFree =
+        way.KeepsLane ? !FindInWay(road, passer).Car : IsWayFree(road, {road.Graph, road.PathOf(car)}, passer, way, 0);
+    return isFree && !IsSomebodyOnWayInCrossing(road, car, points);
 }
 
 static void CreepPast(const WayRoundRoad& road, Entity car, Entity person) {
@@ -87,7 +102,8 @@ static void CreepPast(const WayRoundRoad& road, Entity car, Entity person) {
         const float closest = std::min(Closest, MetresFromSide(at, size, place.Position) - Leeway);  // he may touch it already
         for (const WayRound& way : FindWaysPast(route, at.Position, size, taken)) {
             if (MetresPast(at, size, PointsToDriveTo(way), place.Position) < closest ||
-                !KeepsToOpenGround(road.Graph, route, way, size.x) || !IsFree(road, car, way))
+                !KeepsToOpenGround(road.Graph, route, way, size.x) || ComesBackInTurn(road, route, car, way) ||
+                !IsFree(road, car, way))
                 continue;
             if (back > 0) {
                 BackUp(road, car, back);
@@ -103,8 +119,8 @@ static void CreepPast(const WayRoundRoad& road, Entity car, Entity person) {
 }
 
 void CreepPast(const WayRoundRoad& road, Entity person) {
-    constexpr float Near = 14, Patience = 10;  // metres, seconds
-    constexpr double Pause = 1;                // seconds between two looks
+    constexpr float Near = 14, Patience = 3;  // metres, seconds
+    constexpr double Pause = 1;               // seconds between two looks
     if (std::fmod(road.Elapsed, Pause) >= road.Frame) return;
     std::vector<Entity> held;
     road.AllCars.Near(road.Entities.Get<const LocalToWorld>(person).Position, Near, [&](const CarHashEntityComponent& car) {

@@ -1,6 +1,7 @@
 #include "city/traffic/lanes/WayRoundQueues.h"
 
 #include "city/core/Components.h"
+#include "city/npc/Components.h"
 #include "city/traffic/lanes/WayRoundStops.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 
@@ -122,7 +123,10 @@ static void FindQueuesBehind(const WayRoundRoad& road, const LeftCar& left, std:
 
 void UpdateQueues(const WayRoundRoad& road, std::vector<WayRoundQueue>& queues) {
     for (WayRoundQueue& queue : queues) queue.IsSeen = false;
-    for (const LeftCar& left : road.Left) FindQueuesBehind(road, left, queues);
+    for (const LeftCar& left : road.Left) {
+        const bool isOnFoot = road.Entities.Has<NpcTag>(left.Self);  // see WayRoundPeople.h
+        if (!isOnFoot) FindQueuesBehind(road, left, queues);
+    }
     std::erase_if(queues, [](const WayRoundQueue& queue) { return !queue.IsSeen; });
 }
 

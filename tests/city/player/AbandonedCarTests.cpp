@@ -417,6 +417,51 @@ TEST(TrafficCars, CreepPastAPlayerWhoStandsInACrossing) {
     }
 }
 
+// In a street with one lane each way, whatever stands in the oncoming one.
+TEST(TrafficCars, CreepPastAPlayerWhoStandsInTheirOnlyLane) {
+    const struct {
+        WorldSimulationType World;
+        float ToEnd;       // metres from him to the end of the street
+        float Length = 0;  // of the first car; 0: as it is
+        float Next = 0;    // metres from him to somebody who stands ahead; 0: nobody does
+        bool HasOncoming = false;
+        bool Waits = false;
+    } cases[] = {{.World = WorldSimulationType::Pellow, .ToEnd = 50, .HasOncoming = true},
+                 {.World = WorldSimulationType::HybridScene, .ToEnd = 50, .HasOncoming = true},
+                 {.World = WorldSimulationType::Pellow, .ToEnd = 1},
+                 // It would stand in the oncoming lane.
+                 {.World = WorldSimulationType::Pellow, .ToEnd = 50, .Length = 11.5f, .Next = 19, .Waits = true}};
+    for (const auto& [world, toEnd, length, next, hasOncoming, waits] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, {} m before the end, length {}", static_cast<int>(world), toEnd, length));
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) { plan.Cars = 0; });
+        EntityManager& entities = thief.Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        const int street = FindPath(graph, [&](int path) {
+            const PathData& data = graph.GetPathData(path);
+            return data.HasOncomingLane() && data.PathLength > 80;
+        });
+        ASSERT_LT(street, graph.Count());
+        const float along = graph.GetPathData(street).PathLength - toEnd;
+        const PositionOnRoad at = graph.GetPositionOnRoad(street, along);
+        thief.PutAt(at.Position);
+        const auto stop = [&](Entity car) { entities.Edit<TrafficSettingsComponent>(car).MaxSpeed = 0; };
+        if (next > 0) stop(SendCar(thief, street, along + next));
+        const int oncoming = graph.GetPathData(street).OncomingLane;
+        if (hasOncoming) stop(SendCar(thief, oncoming, graph.GetPathData(oncoming).PathLength - along));
+        const float half = std::max(length, 5.0f) / 2;
+        const Entity car = SendCar(thief, street, along - half - 3);
+        if (length > 0) entities.Edit<BoundsComponent>(car).Size = {2.5f, 3, length};
+        const auto isPast = [&] { return Dot(entities.Get<LocalTransform>(car).Position - at.Position, at.Direction) > half; };
+        for (int frame = 0; frame < 45 * 60 && !isPast(); ++frame) {
+            thief.City.Frame();
+            ASSERT_FALSE(IsInACar(entities, at.Position));
+        }
+        EXPECT_EQ(isPast(), !waits);
+        EXPECT_EQ(entities.Single<TrafficFigures>().Overlaps, 0);
+    }
+}
+
 // Somebody has taken it there from its driver.
 void LeaveOtherCar(Thief& thief, const RigidTransform& place) {
     Query<const LocalToWorld, Touch<PooledEventTag>, On<TrafficTag>>(thief.Entities())
