@@ -367,7 +367,7 @@ static bool MayGo(const WayRoundRoad& road, const StreetAhead& street, WayRoundQ
     if ((IsHolding(road, queue) && now - queue.HeldSince > longest) || (isOthersTurn && isSomebodyAhead))
         queue.LetsPassUntil = now + OthersTurn;
     if (isOthersTurn && SomebodyWaitsOpposite(road, street, way)) return false;
-    if (!way.KeepsLane && !IsLetIntoBend(road, street, queue, way)) return false;
+    if (!IsLetIntoBend(road, street, queue, way)) return false;
     const bool mayHold = (now - queue.Since > Patience || isSomebodyAhead) && now > queue.LetsPassUntil;
     const float seconds = mayHold ? 0 : (way.End - way.Begin) / WayRoundPace + 1;
     const auto points = PointsToDriveTo(way);
