@@ -22,6 +22,7 @@ enum class PathOptions : int32_t {
     HasBays = 8,         // see FindBays
     LeavesBay = 16,      // leads from a bay back onto its lane
     BehindBarrier = 32,  // begins where cars wait to be let into an area
+    BackIntoLoop = 64,   // turns into the street from whose other end it comes
 };
 FLAGS(PathOptions);
 

@@ -1,6 +1,7 @@
 #include "city/graph/BakingRecords.h"
 #include "city/graph/LightTriggers.h"
 #include "city/graph/TrafficNodes.h"
+#include "city/road/NeighbourStreets.h"
 #include "city/road/Path.h"
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficLightHandler.h"
@@ -108,6 +109,7 @@ private:
         made.Path.TrafficGroup = path.TrafficGroup();
         if (path.rail) made.Path.Options = made.Path.Options | PathOptions::Rail;
         if (path.EnterOfCrossroad()) made.Path.Options = made.Path.Options | PathOptions::EnterOfCrossroad;
+        if (LeadsBackIntoLoop(path)) made.Path.Options = made.Path.Options | PathOptions::BackIntoLoop;
         if (path.customLightHandler && path.customLightHandler->HasCustomLight(path))
             made.CustomLightEntity = baker_.Of(path.customLightHandler, Place::None);
 

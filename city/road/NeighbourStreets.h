@@ -12,6 +12,9 @@ namespace city {
 TrafficNode* EndOfStreet(const TrafficNode& node);  // to which the node's street leads; null: there is none
 TrafficNode* NeighbourOf(const TrafficNode& node);  // the same, also where a one-way street leads into the node
 
+// Whether cars that have come round a loop, without another junction on their way, turn into it again here.
+bool LeadsBackIntoLoop(const Path& way);
+
 // The middle of a street between two nodes, from one distance behind the first to another before the last. It is straight where
 // they lie in line, and else bends twice.
 bool AreInLine(const TrafficNode& from, const TrafficNode& to);

@@ -30,6 +30,28 @@ TrafficNode* NeighbourOf(const TrafficNode& node) {
     return nullptr;
 }
 
+// The arm of the same junction to which the street of an arm leads round, without another junction on its way. Null: it does
+// not.
+static const TrafficNode* OtherEndOfLoop(const TrafficNode& arm) {
+    constexpr int MostPieces = 100;
+    const auto* junction = arm.Owner().GetInParents<RoadSegmentCreator>();
+    const TrafficNode* from = &arm;
+    for (int count = 0; count < MostPieces; ++count) {
+        const TrafficNode* end = EndOfStreet(*from);
+        const auto* segment = end ? end->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
+        if (segment && segment == junction) return end;
+        const std::vector<TrafficNode*> arms = segment ? segment->Arms() : std::vector<TrafficNode*>();
+        if (arms.size() != 2) return nullptr;
+        from = arms[arms[0] == end ? 1 : 0];
+    }
+    return nullptr;
+}
+
+bool LeadsBackIntoLoop(const Path& way) {
+    return way.EnterOfCrossroad() && way.pathRoadType == PathRoadType::TurnRoad && way.connectedTrafficNode &&
+           OtherEndOfLoop(*way.connectedTrafficNode) == way.sourceTrafficNode;
+}
+
 // The cosine of the sharpest turn on the way out of the one node, along the points, and into the other.
 static float SharpestTurn(const TrafficNode& from, std::span<const Vec3> points, const TrafficNode& to) {
     Vec3 before = Normalized(Flat(from.Owner().Forward()));

@@ -53,7 +53,9 @@ const PathConnectionElement* ChooseNextNode(const EntityManager& entities, const
         if (!candidates.empty()) break;
         for (const PathConnectionElement& exit : entities.TryGet<PathConnectionElement>(node)) {
             if (!IsOpen(entities, graph, exit, chooser, queue) || (admits && !admits(exit))) continue;
-            sum += entities.Get<TrafficNodeSettingsComponent>(exit.ConnectedNodeEntity).Weight;
+            // Whoever drives round and round fills a loop until nobody gets out.
+            const bool leadsRound = graph.GetPathData(exit.GlobalPathIndex).HasOption(PathOptions::BackIntoLoop);
+            sum += leadsRound ? 0 : entities.Get<TrafficNodeSettingsComponent>(exit.ConnectedNodeEntity).Weight;
             candidates.push_back({&exit, sum});
         }
     }

@@ -81,5 +81,20 @@ TEST(Crossings, NobodyTurnsIntoAnArmWithoutAStreet) {
     EXPECT_NEAR(countTurns(), 500, 50);
 }
 
+TEST(Crossings, WhoComesRoundALoopOnlyTurnsIntoItAgainWhereThereIsNoOtherWay) {
+    for (const bool hasOther : {true, false}) {
+        EntityManager entities;
+        SmallRoads roads(entities);
+        const int loop = roads.Path({{0, 0, 0}, {100, 0, 0}}), again = roads.Path({{100, 0, 0}, {110, 0, 10}});
+        roads[again].Options = PathOptions::BackIntoLoop;
+        if (hasOther) roads.Path({{100, 0, 0}, {110, 0, -10}});
+        roads.Build();
+        for (int car = 0; car < 20; ++car) {
+            const auto* way = ChooseNextNode(entities, entities.Single<PathGraph>(), roads.EndLane(loop), {car, 3});
+            EXPECT_EQ(way->GlobalPathIndex == again, !hasOther);
+        }
+    }
+}
+
 }  // namespace
 }  // namespace city

@@ -161,6 +161,21 @@ TEST_F(Editing, ARoundaboutTakesItsStreetsOnAllSidesInAnyOrder) {
     }
 }
 
+TEST_F(Editing, AWayThatTurnsBackIntoALoopIsKnown) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 520);
+    Draw({{-20, 0, 0}, {160, 0, 0}});
+    Draw({{20, 0, -100}, {20, 0, 100}, {-100, 0, 100}, {-100, 0, 0}, {-20, 0, 0}});
+    std::vector<std::pair<Vec3, Vec3>> ways;
+    for (const Path* path : stage->FindAll<Path>())
+        if (LeadsBackIntoLoop(*path)) ways.emplace_back(path->StartPosition(), path->EndPosition());
+    ASSERT_EQ(ways.size(), 2);
+    for (const auto& [from, to] : ways) {  // between the arms in the west and in the north
+        EXPECT_LT(std::min(from.x, to.x), 10);
+        EXPECT_GT(std::max(from.z, to.z), 10);
+    }
+}
+
 TEST_F(Editing, ARingThatBeginsOnAStreetIsClosedToo) {
     Open("Mine/New");
     Show({0, 0, 0}, 300);
