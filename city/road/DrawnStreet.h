@@ -51,6 +51,7 @@ public:
     int EndToContinue(const Vec3& position) const;                // the open one, or of two that are alike the nearer
     void ContinuePath(const Vec3& position, int end);             // from that one, which leaves its neighbour
     void RoundCustomPath();                                       // corners become bends that vehicles can follow
+    void RoundCustomPathAnew();                                   // also its old bends, which may have more room since
     std::vector<Vec3> Rounded(std::span<const Vec3> line) const;  // another line, in the same way
     std::vector<Vec3> RoundedFor(int lanes, std::span<const Vec3> line) const;  // as if it had so many
     float LeastRadius() const;                                                  // of a bend, in metres

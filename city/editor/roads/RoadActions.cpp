@@ -68,7 +68,7 @@ EDIT_ACTION(
     Creator, "Continue", [](Creator& creator) { View().Pen().Continue(creator); },
     [](const Creator& creator) { return IsDrawn(creator) && HasOpenEnd(creator); });
 EDIT_ACTION(
-    Creator, "Round the bends", [](Creator& creator) { creator.drawnStreet.RoundCustomPath(); }, IsDrawn);
+    Creator, "Round the bends", [](Creator& creator) { creator.drawnStreet.RoundCustomPathAnew(); }, IsDrawn);
 EDIT_ACTION(
     Creator, "Strip nodes", [](Creator& creator) { creator.drawnStreet.StripNodes(); }, IsDrawn);
 EDIT_ACTION(

@@ -81,11 +81,12 @@ void DrawnStreet::WarnOfTraps() const {
             "with that end, or farther away.",
             PathInScene(segment_), corner->x, corner->z);
     }
+    constexpr float Lead = 4;  // metres that a street leads straight on at its ends
     for (const Vec3& bend : FindSharpBends()) {
         Log::Warning(
-            "{} bends too sharply at {:.0f}, {:.0f} for long vehicles, or for people beside it. Move the points around that "
-            "corner farther apart, and round the bends.",
-            PathInScene(segment_), bend.x, bend.z);
+            "{} bends too sharply at {:.0f}, {:.0f} for long vehicles, or for people beside it. Give that corner {:.0f} m of street "
+            "on either side and \"Round the bends\", or give the street fewer lanes.",
+            PathInScene(segment_), bend.x, bend.z, std::ceil(LeastRadius() + StreetBend::Spare + Lead));
     }
 }
 

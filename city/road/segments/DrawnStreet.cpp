@@ -6,6 +6,7 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/segments/StreetBend.h"
+#include "city/road/segments/StreetCourses.h"
 #include "engine/base/Log.h"
 #include "engine/scene/PathInScene.h"
 
@@ -115,6 +116,15 @@ void DrawnStreet::RoundCustomPath() {
     line->SetShape(rounded);
     RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/false);
     WarnOfCutCorners(segment_, corners, rounded);
+}
+
+void DrawnStreet::RoundCustomPathAnew() {
+    Path* line = CustomPath();
+    if (!line) return;
+    std::vector<Vec3> points = PathHelper::ControlPoints(*line);
+    JoinStretches(points);
+    line->SetShape(StreetBend::WithCorners(points));
+    RoundCustomPath();
 }
 
 // The inner lane and the pavement beside it need room, too. The more lanes move apart, the nearer the inner one comes.

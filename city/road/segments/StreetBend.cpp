@@ -89,6 +89,24 @@ std::optional<StreetBend::Sharpened> StreetBend::WithCornerAt(std::span<const Ve
     return found;
 }
 
+std::vector<Vec3> StreetBend::WithCorners(std::span<const Vec3> line) {
+    constexpr float LongestLeg = 45, LongestOfArc = 6;  // metres; the stretches of an arc are shorter
+    const auto turnAt = [&](size_t i) { return Cross(line[i] - line[i - 1], line[i + 1] - line[i]).y; };
+    std::vector<Vec3> corners{line.front()};
+    for (size_t first = 1, last = 1; first + 1 < line.size(); first = ++last) {
+        while (last + 2 < line.size() && Distance(line[last], line[last + 1]) < LongestOfArc &&
+               turnAt(last + 1) * turnAt(first) > 0)
+            ++last;
+        const Vec3 in = Normalized(line[first] - line[first - 1]), out = Normalized(line[last + 1] - line[last]);
+        const std::optional<Vec3> corner = VectorExtensions::FindSegmentCrossing(
+            line[first], line[first] + in * LongestLeg, line[last], line[last] - out * LongestLeg, /*flat=*/false);
+        if (corner && last > first) corners.push_back(*corner);
+        else corners.insert(corners.end(), line.begin() + static_cast<long>(first), line.begin() + static_cast<long>(last) + 1);
+    }
+    corners.push_back(line.back());
+    return corners;
+}
+
 // What is left of a corner counts as a bend of a few metres.
 float StreetBend::RadiusAt(std::span<const Vec3> line, size_t index) {
     constexpr float LongestBend = 10, Straight = 0.001f;  // metres, radians

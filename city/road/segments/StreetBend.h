@@ -32,6 +32,8 @@ struct StreetBend {
         Vec3 Corner;
     };
     static std::optional<Sharpened> WithCornerAt(std::span<const Vec3> line, const Vec3& place);
+    // The same line with a corner in place of each arc, as it was before it was rounded.
+    static std::vector<Vec3> WithCorners(std::span<const Vec3> line);
     // A line that runs beside another one crosses itself inside each of its sharp bends. All points between go to the crossing.
     static void TakeOutLoops(std::vector<Vec3>& line);
 

@@ -13,6 +13,18 @@ TEST_F(Editing, AWarningLeadsToThePlaceThatItNames) {
     EXPECT_LT(Distance(*view->Eyes().Middle().AtHeight(0), bend), 2);
 }
 
+TEST_F(Editing, ASharpBendIsWideOnceItsStreetWasLedOnAndIsRoundedAgain) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    Do("click \"Draw a street\"");
+    Set("Lane count", "3");
+    for (const Vec3& point : {Vec3(-80, 0, 40), {60, 0, 40}, {60, 0, -30}, {44, 0, -30}}) Click(point);
+    Do("press Return\nsee \"bends too sharply\"\nclick \"Continue\"");
+    Click({0, 0, -30});
+    Do("press Return\nclick \"Round the bends\"");
+    EXPECT_TRUE(Picked<RoadSegmentCreator>().drawnStreet.FindSharpBends().empty());
+}
+
 TEST_F(Editing, StreetsDoNotMeetAtAFlatAngleAndOneThatIsMadeIsNamed) {
     for (const float z : {35.0f, 75.0f}) {
         Open("Mine/New");
