@@ -11,6 +11,7 @@
 #include <array>
 #include <set>
 #include <string>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -71,6 +72,11 @@ public:
     bool customTrafficNodeSettings = false;
     NewNodeSettingsType newNodeSettingsType = NewNodeSettingsType::Prefab;
     int copySelectedIndex = 0;
+
+    // Of a drawn street: all that makes its lanes.
+    auto LaneSettings() {
+        return std::tie(laneCount, customLaneWidth, dividerWidth, drawnStreet.oneWay, shouldRevertDirection);
+    }
 
     std::vector<bool> isEnterOfOneWay = {true, false};
     bool shouldRevertDirection = false;

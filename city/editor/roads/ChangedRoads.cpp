@@ -101,17 +101,13 @@ void RoadTools::AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& 
 static void RecalculateWithRing(RoadSegmentCreator& street) {
     const std::vector<DrawnEnd> rest = RestOfRing(street);
     street.Recalculate();
-    const auto lanesOf = [](RoadSegmentCreator& one) {
-        return std::tie(one.laneCount, one.customLaneWidth, one.dividerWidth, one.drawnStreet.oneWay,
-                        one.shouldRevertDirection);
-    };
     for (const DrawnEnd& end : rest) {
         RoadSegmentCreator& part = end.Street();
         const bool reverts = street.shouldRevertDirection == end.IsFirst();  // it may run the other way round
         const auto wanted =
             std::tuple(street.laneCount, street.customLaneWidth, street.dividerWidth, street.drawnStreet.oneWay, reverts);
-        if (lanesOf(part) == wanted) continue;
-        lanesOf(part) = wanted;
+        if (part.LaneSettings() == wanted) continue;
+        part.LaneSettings() = wanted;
         part.Recalculate();
     }
 }

@@ -177,21 +177,20 @@ RoadSegmentCreator* RoadTools::AddGenerator(const Vec3& position) {
     return Placer().AddRoadSegmentCreator(position);
 }
 
+void RoadTools::TakeLanes(RoadSegmentCreator& street, std::span<const Vec3> points, const TrafficNode& like) {
+    const Vec3 place = like.Owner().Position();
+    const bool beginsThere = Distance(points.front(), place) < Distance(points.back(), place);
+    street.LaneSettings() = std::tuple(like.laneCount, like.laneWidth, like.DividerWidth(), like.isOneWay,
+                                       like.isOneWay && beginsThere != like.isEndOfOneWay);
+}
+
 RoadSegmentCreator* RoadTools::AddStreet(std::span<const Vec3> points, const TrafficNode* like) {
     constexpr float Spacing = 3;  // metres, so that the footpaths follow every bend
     RoadSegmentCreator* street = AddGenerator(points.front());
     if (!street) return nullptr;
     street->Owner().SetName("Street");
     street->laneCount = 1;
-    if (like) {
-        street->laneCount = like->laneCount;
-        street->customLaneWidth = like->laneWidth;
-        street->dividerWidth = like->DividerWidth();
-        const Vec3 place = like->Owner().Position();
-        const bool beginsThere = Distance(points.front(), place) < Distance(points.back(), place);
-        street->drawnStreet.oneWay = like->isOneWay;
-        street->shouldRevertDirection = like->isOneWay && beginsThere != like->isEndOfOneWay;
-    }
+    if (like) TakeLanes(*street, points, *like);
     street->drawnStreet.addAlongLine = street->drawnStreet.generateSpawnNodes = true;
     street->drawnStreet.nodeSpacing = Spacing;
     street->crosswalks.customCrossWalksData.assign(4, false);

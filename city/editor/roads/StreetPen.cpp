@@ -230,10 +230,14 @@ void StreetPen::TakeBack() {
     if (before_.empty()) end_.reset();
 }
 
+bool StreetPen::HasChosenLanes() const {
+    return lanes_.AreSet || (street_ && (street_->laneCount != lanes_.Count || street_->drawnStreet.oneWay != lanes_.IsOneWay));
+}
+
 StreetPen::FirstClick StreetPen::TakeBackAll() {
     FirstLanes lanes = lanes_;
     if (street_) lanes = {street_->laneCount, street_->drawnStreet.oneWay};
-    lanes.AreSet = lanes_.AreSet || lanes.Count != lanes_.Count || lanes.IsOneWay != lanes_.IsOneWay;
+    lanes.AreSet = HasChosenLanes();
     const bool hasBeenRefused = hasBeenRefused_;
     FirstClick first = std::move(first_);
     Begin();
@@ -339,16 +343,30 @@ void StreetPen::EndInParts(RoadTools& tools, std::vector<StreetPart> parts) {
     std::ranges::copy(arms.New, std::back_inserter(newArms_));
 }
 
+// Unless somebody has chosen others, a street has the lanes of the one that it lengthens.
+void StreetPen::TakeLanesOfOpenEnd() {
+    if (continues_ || HasChosenLanes()) return;
+    for (const Ref<TrafficNode>& node : {startsAt_, endsAt_}) {
+        if (!DrawnEnd::Of(node.Get())) continue;
+        RoadTools::TakeLanes(*street_, points_, *node);
+        return street_->Recalculate();
+    }
+}
+
 void StreetPen::EndWhole(RoadTools& tools, std::span<const Vec3> clicked) {
     const std::vector<Vec3> corners = PathHelper::ControlPoints(*street_->drawnStreet.CustomPath());
     const auto joined = std::pair(startsAt_, endsAt_);
+    const std::tuple<int, float, float, bool, bool> lanes = street_->LaneSettings();
     std::vector<MovedEnd> moved = MeetOthersAtCorners();
+    TakeLanesOfOpenEnd();
     std::ranges::copy(LeadFromOthers(PathHelper::ControlPoints(*street_->drawnStreet.CustomPath())), std::back_inserter(moved));
     street_->drawnStreet.RoundCustomPath();
     std::string fault = FindFault(*street_);
     if (fault.empty()) return Finish(tools);
     wasRefused_ = hasBeenRefused_ = true;
     std::tie(startsAt_, endsAt_) = joined;
+    street_->LaneSettings() = lanes;
+    street_->Recalculate();
     street_->drawnStreet.SetCustomPath(corners);
     for (const auto& [node, before, rotation] : moved | std::views::reverse)
         node->Owner().GetInParents<RoadSegmentCreator>()->MoveTrafficNode(*node, before, rotation);

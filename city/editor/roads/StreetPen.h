@@ -58,6 +58,8 @@ private:
     std::string FindFault(RoadSegmentCreator& street) const;  // that leaves it no room; empty: there is none
     std::vector<MovedEnd> MeetOthersAtCorners();
     std::vector<MovedEnd> LeadFromOthers(std::vector<Vec3> line);
+    bool HasChosenLanes() const;  // somebody, for this street
+    void TakeLanesOfOpenEnd();
     void WidenNewArms(RoadTools& tools) const;
     void JoinEnds(RoadTools& tools);
     void Finish(RoadTools& tools);

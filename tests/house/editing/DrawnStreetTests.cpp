@@ -320,6 +320,28 @@ TEST_F(Editing, AStreetThatOnlyLiesUponOthersIsRefusedForThat) {
     }
 }
 
+TEST_F(Editing, AStreetHasTheLanesOfTheOneThatItLengthens) {
+    struct {
+        std::vector<Vec3> Line;
+        const char* Chosen;
+        int Lanes;
+    } cases[] = {{{{180, 0, 60}, {180, 0, 0}, {100, 0, 0}}, nullptr, 3},  // it ends there
+                 {{{-180, 0, 0}, {180, 0, 0}}, nullptr, 3},               // it leads over the other one
+                 {{{180, 0, 60}, {180, 0, 0}, {100, 0, 0}}, "2", 2}};
+    for (const auto& [line, chosen, lanes] : cases) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 520);
+        Do("click \"Draw a street\"");
+        Set("Lane count", "3");
+        for (const float x : {-100.0f, 100.0f}) Click({x, 0, 0});
+        Do("press Return\nclick \"Draw a street\"");
+        if (chosen) Set("Lane count", chosen);
+        for (const Vec3& point : line) Click(point);
+        Do("press Return");
+        EXPECT_EQ(Picked<RoadSegmentCreator>().laneCount, lanes) << line.size() << ", " << lanes;
+    }
+}
+
 TEST_F(Editing, AStreetDoesNotLeadThroughAJunctionBesideAnotherOne) {
     Open("Mine/Flat");
     Show(Zero, 480);
