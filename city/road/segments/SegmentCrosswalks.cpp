@@ -100,13 +100,16 @@ Vec3 SegmentCrosswalks::MovedOffLanes(Vec3 point, const Vec3& outwards) const {
 }
 
 // Where a street bends into its junction, cars turn over the ends of its crosswalk, and would wait for those who stand there.
+// Where another arm lies close beside it, the room is not beside the ends but farther up the street.
 void SegmentCrosswalks::MoveEndsOffLanes() {
     for (const TrafficNode* arm : segment_.Arms()) {
         for (const int side : {1, 2}) {
             PedestrianNode* end = CrosswalkEnd(arm, side);
             if (!end) continue;
-            const Vec3 outwards = arm->Owner().Rotation() * Right * (side == 1 ? -1.0f : 1.0f);
-            end->Owner().SetPosition(MovedOffLanes(end->Owner().Position(), outwards));
+            const Vec3 place = end->Owner().Position(), outwards = arm->Owner().Rotation() * Right * (side == 1 ? -1.0f : 1.0f);
+            Vec3 moved = MovedOffLanes(place, outwards);
+            if (MetresToLanes(moved) < ClearOfLane) moved = MovedOffLanes(place, arm->Owner().Forward());
+            end->Owner().SetPosition(moved);
         }
     }
 }

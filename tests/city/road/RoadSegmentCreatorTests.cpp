@@ -235,6 +235,29 @@ TEST_F(RoadSegmentCreatorTests, PeopleCrossNoLaneOfAJunctionInABendButOnCrosswal
     }
 }
 
+TEST_F(RoadSegmentCreatorTests, PeopleWaitOnThePavementBetweenTwoArmsThatLieCloseTogether) {
+    for (const int lanes : {1, 2}) {
+        RoadSegmentCreator& junction = Segment();
+        junction.laneCount = lanes;
+        junction.Create(RoadSegmentType::DefaultCrossRoad);
+        SceneObject& added = junction.AddArm()->Owner();
+        added.SetRotation(AngleAxis(118, Up));
+        added.SetPosition(added.Forward() * 12.0f);
+        for (const TrafficNode* arm : junction.Arms())
+            arm->Owner().SetPosition(arm->Owner().Position() + arm->Owner().Forward() * junction.RoomThatLacksAt(*arm));
+        junction.RebuildJunction();
+        for (const TrafficNode* arm : junction.Arms()) {
+            for (const int side : {1, 2}) {
+                const Vec3 end = SegmentCrosswalks::CrosswalkEnd(arm, side)->Owner().Position();
+                for (const Path* lane : junction.Owner().GetAllInChildren<Path>()) {
+                    EXPECT_GT(PathHelper::DistanceTo(lane->WaypointPositions(), end), 2.5f)
+                        << lanes << " lanes, " << arm->Name();
+                }
+            }
+        }
+    }
+}
+
 TEST_F(RoadSegmentCreatorTests, AnArrowHasALampAndOutlivesTheNextChange) {
     RoadSegmentCreator& segment = Segment();
     segment.Create();
