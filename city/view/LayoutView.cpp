@@ -106,7 +106,7 @@ bool LayoutView::Block::IsWhole() const {
 }
 
 void LayoutView::SinkHouses(size_t index, const std::optional<Footprint>& free, Vec2 eye, float share) {
-    constexpr float Patience = 2, Around = 0.5f;  // metres; a house rises once it is that far out of the way
+    constexpr float Patience = 2, Around = 3;  // metres; a house rises once it is that far out of the way
     Block& block = blocks_.at(index);
     const std::vector<House>& houses = layout_->Blocks[index].Houses;
     const auto isInTheWay = [&](const House& house) { return free && free->Overlaps(house.Outline); };
@@ -120,7 +120,7 @@ void LayoutView::SinkHouses(size_t index, const std::optional<Footprint>& free, 
         float& sunk = block.Singles[i].Sunk;
         const bool sinks = isInTheWay(houses[i]) || (sunk > 0 && free && free->Grown(Patience).Overlaps(houses[i].Outline));
         sunk = std::clamp(sunk + (sinks ? share : -share), 0.0f, 1.0f);
-        // Around the eye it goes at once, or its roof would pass through the picture.
+        // Around the eye it goes at once, or its roof would fill the picture on its way down.
         if (sinks && IsInside(Shifted(houses[i].Outline, -Around), eye)) sunk = 1;
     }
 }

@@ -32,12 +32,12 @@ TEST(LayoutView, LeavesOutTheHouseBehindThePlayerWhileItIsInTheWay) {
     MeshList list;
     double time = 0;
     // The highest points of what is drawn.
-    const auto look = [&](bool isBehindHouse, bool isMain = true) {
+    const auto look = [&](bool isBehindHouse, bool isMain = true, const Vec3& eye = {0, 5, -5}, double seconds = 1) {
         const Vec3 player(0, 0, 0.5f);
-        list.Begin({.Eyes = {.Position = {0, 5, -5}},
+        list.Begin({.Eyes = {.Position = eye},
                     .SeesPastHousesTo = isBehindHouse ? std::optional(player) : std::nullopt,
                     .IsMain = isMain});
-        view.AddTo(list, world.Entities(), time += 1);
+        view.AddTo(list, world.Entities(), time += seconds);
         list.Finish();
         std::vector<float> tops;
         for (const MeshList::Listed& each : list.Read(MeshList::Eye)) {
@@ -55,6 +55,9 @@ TEST(LayoutView, LeavesOutTheHouseBehindThePlayerWhileItIsInTheWay) {
     EXPECT_GT(list.Count(MeshList::FirstShadow), 0u) << "its shadow stays";
     EXPECT_EQ(look(false, /*isMain=*/false), whole) << "a map shows it meanwhile";
     EXPECT_EQ(look(false), whole);
+    const Vec3 besideHouse(0, 5, -14);
+    const std::vector<float> atOnce = look(true, /*isMain=*/true, besideHouse, /*seconds=*/0.01);
+    EXPECT_EQ(atOnce, look(true, /*isMain=*/true, besideHouse)) << "its roof passes before the eye";
 }
 
 // The corners of all that is drawn.
