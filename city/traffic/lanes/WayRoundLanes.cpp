@@ -122,8 +122,15 @@ static float MetresTooNearToEnd(const WayRoundRoad& road, Entity car) {
            road.Graph.GetDistanceToEnd(road.PathOf(car), position);
 }
 
+// It may take several goes, and the car does not move up again in between.
+static void BackUpFrom(const WayRoundRoad& road, const LeftCar& left, Entity car, float metres) {
+    TrafficObstacleUtils::KeepBefore({left.Self, ObstacleType::DefaultPath}, -metres,
+                                     road.Entities.Edit<TrafficObstacleComponent>(car));
+    BackUp(road, car, metres);
+}
+
 // Who has no way on but the one on which a car was left backs up until he can change lanes before the line.
-static void ChangeLanesBeforeLine(const WayRoundRoad& road, Entity car) {
+static void ChangeLanesBeforeLine(const WayRoundRoad& road, const LeftCar& left, Entity car) {
     const int own = road.PathOf(car);
     const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
     const auto lanes = road.Graph.GetParallelPaths(own);
@@ -132,7 +139,7 @@ static void ChangeLanesBeforeLine(const WayRoundRoad& road, Entity car) {
         return road.Graph.GetPathData(beside).IsAvailable(group) && !(gate && gate->IsBarred);
     });
     if (lane == lanes.end()) return;
-    if (const float tooNear = MetresTooNearToEnd(road, car); tooNear > 0) BackUp(road, car, tooNear);
+    if (const float tooNear = MetresTooNearToEnd(road, car); tooNear > 0) BackUpFrom(road, left, car, tooNear);
     else TrafficChangeLaneUtils::SendOnto(road.Entities, car, *lane);
 }
 
@@ -153,7 +160,7 @@ static void ChangeLanesFromLine(const WayRoundRoad& road, const LeftCar& left, E
     if (!gate || gate->Car != car) return;
     const int way = gate->NextPath;
     const bool hasOneWay = road.Graph.GetConnectedPaths(gate->Path).size() == 1 && road.Graph.GetParallelPaths(way).empty();
-    if (hasOneWay && gate->IsBarred) return ChangeLanesBeforeLine(road, car);
+    if (hasOneWay && gate->IsBarred) return ChangeLanesBeforeLine(road, left, car);
     if (gate->Obstacle.ObstacleEntity == left.Self && TakeWayBeside(road, left, car, way))
         TrafficPathEntry::SetNext(road.Entities, car, road.Lanes.TryToGetConnectedNode(way), way);
 }
@@ -210,9 +217,7 @@ void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
         const bool endsAtLine = road.Obstacles.Crossroads->GateOf(road.PathOf(car));
         const float tooNear = std::max(MetresTooNearToChange(road, left, car), endsAtLine ? 0 : MetresTooNearToEnd(road, car));
         if (lane != lanes.end() && tooNear > 0) {
-            TrafficObstacleUtils::KeepBefore({left.Self, ObstacleType::DefaultPath}, -tooNear,
-                                             road.Entities.Edit<TrafficObstacleComponent>(car));
-            BackUp(road, car, tooNear);
+            BackUpFrom(road, left, car, tooNear);
             continue;
         }
         const bool isSent = lane != lanes.end() &&
