@@ -83,11 +83,12 @@ struct TrafficWayRoundSystem : System {
         }
         for (const LeftCar& left : standing_) SendToLaneBeside(road, left);
         for (const Entity person : onFoot_.Snapshot()) CreepPast(road, person);
-        // Somebody may also be kept out of a crossing by a car that stands beside his way.
+        // Somebody may also be kept out of a crossing by a car that stands beside his way, or that closes the street behind.
         for (const TrafficCrossroads::Gate* gate : obstacles_->Crossroads->BlockedGates()) {
-            const Entity left = gate->Obstacle.ObstacleEntity;
+            const Entity ahead = gate->Obstacle.ObstacleEntity;
+            const Entity left = road.FindLeft(ahead) ? ahead : FindWhatClosesStreet(road, queues_, ahead);
             const bool isInQueue = std::ranges::count(queues_, gate->Car, &WayRoundQueue::First) > 0;
-            if (!isInQueue && road.FindLeft(left) && Entities().Has<TrafficFixedRouteTag>(gate->Car))
+            if (!isInQueue && left && Entities().Has<TrafficFixedRouteTag>(gate->Car))
                 TakeOtherWay(road, {.Left = left, .First = gate->Car, .Street = gate->Path});
         }
     }

@@ -130,6 +130,17 @@ void UpdateQueues(const WayRoundRoad& road, std::vector<WayRoundQueue>& queues) 
     std::erase_if(queues, [](const WayRoundQueue& queue) { return !queue.IsSeen; });
 }
 
+Entity FindWhatClosesStreet(const WayRoundRoad& road, std::span<const WayRoundQueue> queues, Entity lastInQueue) {
+    constexpr int MostCars = 30;
+    constexpr float Long = 60;  // seconds
+    Entity head = lastInQueue;
+    for (int i = 0; i < MostCars && road.Entities.Has<TrafficObstacleComponent>(head); ++i)
+        head = road.Entities.Get<const TrafficObstacleComponent>(head).ObstacleEntity;
+    const bool isClosed = std::ranges::any_of(
+        queues, [&](const WayRoundQueue& queue) { return queue.Left == head && road.Now() - queue.Since > Long; });
+    return isClosed ? head : Entity();
+}
+
 bool IsBeforeCrossing(const WayRoundRoad& road, const WayRoundQueue& queue) {
     return queue.Street != road.PathOf(queue.First) &&
            road.Graph.GetPathData(queue.Street).HasOption(PathOptions::EnterOfCrossroad);

@@ -26,6 +26,9 @@ void UpdateQueues(const WayRoundRoad& road, std::vector<WayRoundQueue>& queues);
 // In a turn, a car may also have to stop for one that stands just beside its way.
 bool IsHeldBy(const WayRoundRoad& road, Entity left, Entity car);
 
+// The car that was left at the head of a queue, if nobody has got past it for long. Null: there is none, or the queue gets on.
+Entity FindWhatClosesStreet(const WayRoundRoad& road, std::span<const WayRoundQueue> queues, Entity lastInQueue);
+
 // It stands before a crossing, which it may only enter to get round the car behind that at once.
 bool IsBeforeCrossing(const WayRoundRoad& road, const WayRoundQueue& queue);
 

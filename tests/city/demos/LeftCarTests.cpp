@@ -2,6 +2,7 @@
 #include "city/graph/RouteComponents.h"
 #include "city/player/PlayerSession.h"
 #include "city/traffic/TrafficFigures.h"
+#include "engine/entities/World.h"
 #include "engine/scene/Stage.h"
 #include "tests/city/player/Thief.h"
 
@@ -10,6 +11,9 @@
 #include <set>
 
 namespace city {
+
+struct LeftCarSystem;
+
 namespace {
 
 struct Crossing {
@@ -156,6 +160,24 @@ TEST(BusesAndPlayers, ComeBackToTheirLineWhenACarWasLeftInTheirTurn) {
         const TrafficFigures& figures = entities.Single<TrafficFigures>();
         EXPECT_EQ(figures.Overlaps + figures.RedLightRuns + figures.OffRoad, 0);
     }
+}
+
+// A bus would stay before the crossing, and all others behind it.
+TEST(BusesAndPlayers, ComeBackToTheirLineWhenACarWasLeftAcrossTheStreet) {
+    PlayerSession::Forget();
+    CityWithBuses thief;
+    EntityManager& entities = thief.Entities();
+    World::Default().SwitchSystem<LeftCarSystem>(false);  // as if somebody looked at it
+    const PathGraph& graph = entities.Single<PathGraph>();
+    const auto crossing = FindOnALine(entities, /*turns=*/false);
+    ASSERT_TRUE(crossing);
+    const PositionOnRoad at = graph.GetPositionOnRoad(crossing->Street, 30);
+    const Vec3 right = Cross(Up, at.Direction);
+    LeaveCar(thief, {.Position = at.Position - right * 0.2f, .Direction = right});
+    LeaveCar(thief, {.Position = at.Position - right * 5.0f, .Direction = right});
+    thief.PutAt(at.Position + right * 11.0f);
+    EXPECT_TRUE(thief.ABusComesBackToItsLine());
+    EXPECT_EQ(entities.Single<TrafficFigures>().Overlaps, 0);
 }
 
 TEST(BusesAndPlayers, ChangeLanesBehindACarThatWasLeftAndComeBackToTheirLine) {
