@@ -1,6 +1,7 @@
 #include "city/road/segments/PathLines.h"
 
 #include "city/road/DrawnEnd.h"
+#include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
@@ -61,12 +62,18 @@ std::optional<Vec3> FindMeeting(const Vec3& a1, const Vec3& a2, const Vec3& b1, 
     return below && std::abs(point->y - below->y) < Headroom ? point : std::nullopt;
 }
 
-// Not where a street ends at the next segment, and not below a bridge.
+// Whether the point lies where the line meets that of the next segment. At an open end there is none, and what lies before that
+// is driven over.
+static bool IsAtJoint(const PathLine& line, const Vec3& point) {
+    constexpr float Near = 3;  // metres
+    const auto isJoined = [&](const TrafficNode* node) { return line.Source->IsExternal() || (node && EndOfStreet(*node)); };
+    return (Distance(line.Points.front(), point) < Near && isJoined(line.Node)) ||
+           (Distance(line.Points.back(), point) < Near && isJoined(line.Source->connectedTrafficNode.Get()));
+}
+
+// Not below a bridge.
 static std::optional<StreetCrossing> FindStreetCrossing(PathLine& one, PathLine& other) {
-    constexpr float NearEnd = 3, OnTop = 1;  // metres
-    const auto isAtEnd = [](const PathLine& line, const Vec3& point) {
-        return Distance(line.Points.front(), point) < NearEnd || Distance(line.Points.back(), point) < NearEnd;
-    };
+    constexpr float OnTop = 1;  // metres
     for (int i = 0; i + 1 < std::ssize(one.Points); ++i) {
         for (int j = 0; j + 1 < std::ssize(other.Points); ++j) {
             const Vec3 &a = one.Points[i], &b = one.Points[i + 1], &c = other.Points[j], &d = other.Points[j + 1];
@@ -74,11 +81,12 @@ static std::optional<StreetCrossing> FindStreetCrossing(PathLine& one, PathLine&
                 std::min(a.z, b.z) > std::max(c.z, d.z) + OnTop || std::min(c.z, d.z) > std::max(a.z, b.z) + OnTop)
                 continue;
             const std::optional<Vec3> point = FindMeeting(a, b, c, d);
-            if (point && !isAtEnd(one, *point) && !isAtEnd(other, *point)) return StreetCrossing{&one, &other, *point, i, j};
+            if (point && !IsAtJoint(one, *point) && !IsAtJoint(other, *point))
+                return StreetCrossing{&one, &other, *point, i, j};
             // One lies upon the other.
             const Vec3 middle = (a + b) * 0.5f;
-            if (Distance(PathHelper::NearestPoint(c, d, middle), middle) < OnTop && !isAtEnd(one, middle) &&
-                !isAtEnd(other, middle))
+            if (Distance(PathHelper::NearestPoint(c, d, middle), middle) < OnTop && !IsAtJoint(one, middle) &&
+                !IsAtJoint(other, middle))
                 return StreetCrossing{&one, &other, middle, i, j};
         }
     }

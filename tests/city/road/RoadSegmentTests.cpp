@@ -220,6 +220,15 @@ TEST_F(RoadSegments, StreetsThatCrossWithoutAJunctionKnowEachOther) {
     EXPECT_THAT(above->intersects, IsEmpty()) << "a bridge";
 }
 
+TEST_F(RoadSegments, AStreetThatEndsJustBehindALaneOfAnotherOneCrossesIt) {
+    RoadSegment &street = Segment({0, 0, 0}), &ending = Segment({0, 0, 0});
+    const Path& lane = Connect(Node(street, {0, 0, -40}, 180), Node(street, {0, 0, 40}, 0));
+    const Path& crossing = Connect(Node(ending, {-40, 0, 0}, 270), Node(ending, {4, 0, 0}, 90));
+    roads.BakePathData();
+    EXPECT_THAT(lane.intersects, SizeIs(1));
+    EXPECT_THAT(crossing.intersects, SizeIs(1));
+}
+
 TEST_F(RoadSegments, WhatLiesBesideTheRoadsIsBakedToo) {
     SceneObject& city = stage.Create("City");
     SceneObject& network = stage.Create("Network", &city);
