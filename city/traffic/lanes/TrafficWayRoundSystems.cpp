@@ -226,11 +226,10 @@ struct TrafficWayRoundTargetSystem : System {
                street.At(street.Find(at.Position).Along).LaneWidth / 2;
     }
 
-    // It may have come onto the last piece of the street since then, and have chosen again.
-    void KeepWayThatItWasAdmittedTo(Entity car, int own, int next) {
-        const auto* admitted = Entities().TryGet<const TrafficNeedsExitComponent>(car);
-        if (admitted && own == admitted->Gate && next != admitted->Way)
-            TrafficPathEntry::SetNext(Entities(), car, pathNodes_->TryToGetConnectedNode(admitted->Way), admitted->Way);
+    // On the last piece of the street, a driver may have chosen another way over the crossing since he set out.
+    void KeepToWayOverCrossing(Entity car, int own, int next, int end) {
+        if (next != end && std::ranges::count(graph_->GetConnectedPaths(own), end) > 0)
+            TrafficPathEntry::SetNext(Entities(), car, pathNodes_->TryToGetConnectedNode(end), end);
     }
 
     // On a straight line, it would come out of a turn over the corner, and slanted.
@@ -275,7 +274,7 @@ struct TrafficWayRoundTargetSystem : System {
                        Touch<TrafficNextTrafficNodeRequestTag> request, Touch<TrafficSwitchTargetNodeRequestTag> drivesOn) {
             const int own = path.CurrentGlobalPathIndex;
             path.LocalPathNodeIndex = TrafficChangeLaneUtils::GetNodeAhead(*graph_, own, at.Position);
-            KeepWayThatItWasAdmittedTo(car, own, to.NextGlobalPathIndex);
+            KeepToWayOverCrossing(car, own, to.NextGlobalPathIndex, round.EndPath);
             const bool isPastEnd = IsPastEnd(path, at);
             to.DistanceToEndOfPath = isPastEnd ? 0 : graph_->GetDistanceToEnd(own, path.LocalPathNodeIndex, at.Position);
             drivesOn.Switch(isPastEnd && own != round.EndPath);

@@ -67,15 +67,6 @@ std::vector<WayRound> FindWaysPast(const StreetAhead& route, const Vec3& from, c
 
 }  // namespace
 
-// Whether it gets back to its way over a crossing only in a turn. Others there would reckon with a long vehicle on that.
-static bool ComesBackInTurn(const WayRoundRoad& road, const StreetAhead& route, Entity car, const WayRound& way) {
-    constexpr float Longest = 7, Straight = 0.9f;  // metres, a cosine
-    const StreetAhead::Spot last = route.At(way.End);
-    return road.SizeOf(car).z > Longest && !road.StandsInCrossing(car) &&
-           road.Graph.GetPathData(last.Path).HasOption(PathOptions::EnterOfCrossroad) &&
-           Dot(route.At(way.Begin).Ahead, last.Ahead) < Straight;
-}
-
 static bool IsFree(const WayRoundRoad& road, Entity car, const WayRound& way) {
     constexpr float Gap = 1.5f;  // metres
     const auto points = PointsToDriveTo(way);
@@ -102,8 +93,7 @@ static void CreepPast(const WayRoundRoad& road, Entity car, Entity person) {
         const float closest = std::min(Closest, MetresFromSide(at, size, place.Position) - Leeway);  // he may touch it already
         for (const WayRound& way : FindWaysPast(route, at.Position, size, taken)) {
             if (MetresPast(at, size, PointsToDriveTo(way), place.Position) < closest ||
-                !KeepsToOpenGround(road.Graph, route, way, size.x) || ComesBackInTurn(road, route, car, way) ||
-                !IsFree(road, car, way))
+                !KeepsToOpenGround(road.Graph, route, way, size.x) || !IsFree(road, car, way))
                 continue;
             if (back > 0) {
                 BackUp(road, car, back);

@@ -4,6 +4,7 @@
 #include "city/traffic/TrafficStateExtension.h"
 #include "city/traffic/obstacles/TrafficLights.h"
 #include "city/traffic/obstacles/TrafficObstacles.h"
+#include "city/traffic/route/TrafficPathEntry.h"
 #include "engine/camera/VirtualCamera.h"
 #include "engine/entities/World.h"
 #include "engine/render/SceneCamera.h"
@@ -460,6 +461,28 @@ TEST(TrafficCars, CreepPastAPlayerWhoStandsInTheirOnlyLane) {
         EXPECT_EQ(isPast(), !waits);
         EXPECT_EQ(entities.Single<TrafficFigures>().Overlaps, 0);
     }
+}
+
+// They choose again when they have waited at the line for long, but in another turn they would meet those who turn there.
+TEST(TrafficCars, KeepToTheirWayOverACrossingOnceTheyCreepPastAPlayerBeforeIt) {
+    PlayerSession::Forget();
+    Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) { plan.Cars = 0; });
+    EntityManager& entities = thief.Entities();
+    const PathGraph& graph = entities.Single<PathGraph>();
+    const int street = FindPath(
+        graph, [&](int path) { return graph.GetPathData(path).HasOncomingLane() && graph.GetConnectedPaths(path).size() > 1; });
+    ASSERT_LT(street, graph.Count());
+    const float length = graph.GetPathData(street).PathLength;
+    thief.PutAt(graph.GetPositionOnRoad(street, length - 1).Position);
+    const Entity car = SendCar(thief, street, length - 7);
+    for (int frame = 0; frame < 60 * 60 && !entities.Has<TrafficWayRoundComponent>(car); ++frame) thief.City.Frame();
+    ASSERT_TRUE(entities.Has<TrafficWayRoundComponent>(car));
+    const int way = entities.Get<TrafficWayRoundComponent>(car).EndPath;
+    const auto ways = graph.GetConnectedPaths(street);
+    const int other = ways.front() == way ? ways.back() : ways.front();
+    TrafficPathEntry::SetNext(entities, car, entities.Single<RuntimePathDataRef>().TryToGetConnectedNode(other), other);
+    thief.City.Frame();
+    EXPECT_EQ(entities.Get<TrafficDestinationComponent>(car).NextGlobalPathIndex, way);
 }
 
 // Somebody has taken it there from its driver.
