@@ -1,5 +1,6 @@
 #include "city/road/RoadSegment.h"
 
+#include "city/road/Bus.h"
 #include "city/road/PathHelper.h"
 #include "city/road/PedestrianNode.h"
 #include "city/road/TrafficLightCrossroad.h"
@@ -40,6 +41,12 @@ static void ForgetIntersections(const TrafficNode& node, bool external) {
     }
 }
 
+// Two ways that leave one lane are together at first. The waypoint of the first from which on a car has room beside it.
+static size_t FindWhereTheyPart(const PathLine& way, const PathLine& other) {
+    const auto isApart = [&](const Vec3& point) { return PathHelper::DistanceTo(other.Points, point) > BusWidth; };
+    return static_cast<size_t>(std::ranges::find_if(way.Points, isApart) - way.Points.begin());
+}
+
 void RoadSegment::BakeIntersections() {
     constexpr float Reach = 0.2f;  // paths that come as near as this cross
 
@@ -55,11 +62,15 @@ void RoadSegment::BakeIntersections() {
     };
     for (size_t i = 0; i < lines.size(); ++i) {
         for (size_t j = i + 1; j < lines.size(); ++j) {
-            const PathLine &a = lines[i], &b = lines[j];
-            if (a.Node == b.Node && a.Lane == b.Lane) continue;  // they leave from one place
-            if (!a.IsNear(b, Reach)) continue;
-            for (const auto& crossing : PathHelper::GetPathIntersections(a.Points, b.Points, Reach)) {
-                add(*a.Source, *b.Source, crossing.Point, crossing.Index1);
+            if (!lines[i].IsNear(lines[j], Reach)) continue;
+            const bool leaveOneLane = lines[i].Node == lines[j].Node && lines[i].Lane == lines[j].Lane;
+            // A straight way has no waypoint between its ends from which to follow it.
+            const bool isReversed = leaveOneLane && lines[i].Points.size() < lines[j].Points.size();
+            const PathLine &a = lines[isReversed ? j : i], &b = lines[isReversed ? i : j];
+            const size_t first = leaveOneLane ? FindWhereTheyPart(a, b) : 0;
+            const std::span way = std::span(a.Points).subspan(first);
+            for (const auto& crossing : PathHelper::GetPathIntersections(way, b.Points, Reach)) {
+                add(*a.Source, *b.Source, crossing.Point, static_cast<int>(first) + crossing.Index1);
                 add(*b.Source, *a.Source, crossing.Point, crossing.Index2);
             }
         }

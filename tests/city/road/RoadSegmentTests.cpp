@@ -67,6 +67,19 @@ TEST_F(RoadSegments, CrossingsComeInTheOrderInWhichACarMeetsThem) {
     EXPECT_EQ(path.intersects[2].IntersectedPath, crossed[0]);
 }
 
+TEST_F(RoadSegments, WaysFromOneLaneKnowWhereTheyCrossAgain) {
+    RoadSegment& segment = Segment({0, 0, 0});
+    TrafficNode& south = Node(segment, {0, 0, -20}, 180);
+    const Path& ahead = Connect(south, Node(segment, {0, 0, 20}, 0));
+    Path& left = Connect(south, Node(segment, {-20, 0, 0}, 270));
+    segment.BakeData();
+    EXPECT_THAT(ahead.intersects, IsEmpty());
+    left.SetShape({left.StartPosition(), {10, 0, -5}, left.EndPosition()});  // it swings out to the right first
+    segment.BakeData();
+    ASSERT_THAT(ahead.intersects, SizeIs(1));
+    EXPECT_GT(ahead.intersects[0].GetIntersectPoint(ahead).z, -5);
+}
+
 TEST_F(RoadSegments, BakingGoesOnWhereSomethingIsMissing) {
     RoadSegment& bare = Segment({0, 0, 0}, false);
     TrafficNode& node = Node(bare, {0, 0, -10}, 180);
