@@ -1,10 +1,13 @@
 #include "city/road/faults/Faults.h"
 
 #include "city/road/Bus.h"
+#include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
+#include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/Roundabouts.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
+#include "city/road/segments/PathLines.h"
 #include "engine/base/Log.h"
 #include "engine/scene/PathInScene.h"
 
@@ -70,6 +73,31 @@ static void WarnOfPeopleOnLanes(const RoadSegmentCreator& segment) {
         PathInScene(**found), place.x, place.z);
 }
 
+// In earlier versions of the editing view, a crosswalk beside a close arm ended on the lanes of that.
+static void WarnOfPeopleOnNextArm(const RoadSegmentCreator& junction) {
+    constexpr float Nearest = 1.5f;  // metres from the middle of a lane
+    const std::vector<TrafficNode*> arms = junction.Arms();
+    const auto* segment = junction.Owner().Get<RoadSegment>();
+    if (arms.size() < 3 || !segment) return;
+    const std::vector<PathLine> lanes = PathLinesOf(*segment);
+    for (const TrafficNode* arm : arms) {
+        const TrafficNodeCrosswalk* crosswalk = arm->trafficNodeCrosswalk.Get();
+        if (!crosswalk || !crosswalk->NodesEnabled()) continue;
+        for (const auto& end : {crosswalk->pedestrianNode1, crosswalk->pedestrianNode2}) {
+            const Vec3 place = end->Owner().Position();
+            const auto isHere = [&](const PathLine& lane) {
+                return lane.IsNear(place, Nearest) && PathHelper::DistanceTo(lane.Points, place) < Nearest;
+            };
+            if (std::ranges::none_of(lanes, isHere)) continue;
+            Log::Warning(
+                "People who want to cross at {} wait in a lane at {:.0f}, {:.0f}, and cars get stuck there. Pick the junction, and "
+                "\"Make paths anew\".",
+                PathInScene(*arm), place.x, place.z);
+            return;
+        }
+    }
+}
+
 static void WarnOfPausesInJunction(const RoadSegmentCreator& junction) {
     const std::vector<TrafficNode*> arms = junction.Arms();
     if (arms.size() < 3) return;
@@ -89,6 +117,7 @@ void WarnOfJunction(const RoadSegmentCreator& segment) {
     WarnOfSharpCorner(segment);
     WarnOfPausesInJunction(segment);
     WarnOfPeopleOnLanes(segment);
+    WarnOfPeopleOnNextArm(segment);
 }
 
 // Who comes from a street of several lanes may get onto the inner lane of a ring, and finds no room to leave that.

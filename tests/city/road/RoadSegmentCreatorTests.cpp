@@ -237,7 +237,9 @@ TEST_F(RoadSegmentCreatorTests, PeopleCrossNoLaneOfAJunctionInABendButOnCrosswal
 
 TEST_F(RoadSegmentCreatorTests, PeopleWaitOnThePavementBetweenTwoArmsThatLieCloseTogether) {
     for (const int lanes : {1, 2}) {
+        auto& roads = InTheTool.Create("Roads").Add<RoadParent>();
         RoadSegmentCreator& junction = Segment();
+        junction.Owner().SetParent(&roads.Owner());
         junction.laneCount = lanes;
         junction.Create(RoadSegmentType::DefaultCrossRoad);
         SceneObject& added = junction.AddArm()->Owner();
@@ -255,6 +257,13 @@ TEST_F(RoadSegmentCreatorTests, PeopleWaitOnThePavementBetweenTwoArmsThatLieClos
                 }
             }
         }
+        LogCapture log;
+        roads.WarnOfTraps();
+        EXPECT_FALSE(log.Contains("wait in a lane"));
+        PedestrianNode* end = SegmentCrosswalks::CrosswalkEnd(junction.Arms()[0], 1);
+        end->Owner().SetPosition(added.Position() + added.Rotation() * Right * 2.0f);
+        roads.WarnOfTraps();
+        EXPECT_TRUE(log.Contains("wait in a lane"));
     }
 }
 
