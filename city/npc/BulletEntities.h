@@ -29,7 +29,8 @@ public:
 
 class BulletEntityFactory : public Component, public IBulletFactory {
 public:
-    void SpawnBullet(const Vec3& heading, const Vec3& spawnPosition, BulletType bulletType, FactionType factionType) override;
+    void SpawnBullet(const Vec3& heading, const Vec3& spawnPosition, BulletType bulletType,
+                     const BulletComponent& source) override;
     void OnCreate() override;
 
 private:
@@ -44,20 +45,22 @@ constexpr bool CanHit(FactionType bullet, FactionType target) {
     return bullet == FactionType::All || target == FactionType::All || bullet != target;
 }
 
+// Whether this is a car that the bullet is not to strike, see BulletComponent::OnlyCar. It flies past.
+bool IsSpared(const EntityManager& entities, Entity target, const BulletComponent& bullet);
+Entity FindCarAimedAt(EntityManager& entities);  // under the player's crosshair; null: none
+
 // The first that a bullet meets on its way. It flies over the dead.
 struct BulletHit {
     Entity Target;    // null: nobody
     float Share = 2;  // of the way that is free
 };
-BulletHit FindCar(const CarGrid& cars, const BulletWayComponent& way, FactionType bullet);
+BulletHit FindCar(const EntityManager& entities, const CarGrid& cars, const BulletWayComponent& way,
+                  const BulletComponent& bullet);
 BulletHit FindPerson(const EntityManager& entities, const PeopleGrid& people, const BulletWayComponent& way,
                      FactionType bullet);
 // The same for a line of sight that comes down from above: only then do heights count. It may pass people by so many metres.
 BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& sight, FactionType bullet, float beside = 0,
                       std::span<const Entity> seenThrough = {});
-// Whether a car would catch a bullet of the player's side that is meant for the end of this way. One that the player has left
-// counts behind it as well. A car at the end is aimed at, and police cars are enemies.
-bool IsCaughtByCar(const EntityManager& entities, const BulletWayComponent& way);
 // The vans, lorries and buses that hide the end of such a line. Lower cars hide no more than somebody's legs.
 std::vector<Entity> FindHiding(const EntityManager& entities, const BulletWayComponent& sight);
 

@@ -114,7 +114,7 @@ public:
 
 private:
     using NpcBehaviourBase::Initialize;
-    std::optional<Vec3> TargetOfBand() const override;
+    bool IsOfBand() const override;
     Vec3 OnMySide(const Vec3& place) const;
     bool MoveTo(const Vec3& place);  // true when it is there
     void Appear();
@@ -138,8 +138,6 @@ public:
     void ShootAt(IShootTargetProvider* target);  // all who can; null: they stop
     void ResetIdleTime();
     void ForceHide();
-    // What one of the player's band in this seat shoots at. None: somebody else sits there.
-    virtual std::optional<Vec3> TargetOfBand(const CarSlot&) const { return std::nullopt; }
 
     void OnCreate() override;
     void OnFrame() override;

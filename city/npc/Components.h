@@ -6,6 +6,7 @@
 #include "engine/entities/RecordRef.h"
 
 #include <limits>
+#include <optional>
 
 // A character on foot as data: the player's, one of the band, or an officer. Its scene object shows it. Distances are metres,
 // times seconds of the world.
@@ -138,6 +139,8 @@ struct NpcPrefabComponent {
 
 struct BulletComponent {
     city::FactionType FactionType{};  // of who fired it
+    // Of the player's band: the car at which he aims, or null. It strikes no others but those of the police.
+    std::optional<Entity> OnlyCar;
 };
 struct BulletStatsComponent {
     float FlySpeed = 0;

@@ -69,15 +69,13 @@ public:
 private:
     friend class NpcWeaponHolder;
     void FindParts();
-    // What one of the player's band shoots at. None: somebody else.
-    virtual std::optional<Vec3> TargetOfBand() const { return std::nullopt; }
-    bool MustHoldFire() const;  // one of the band, or he would hit a car on the way to his target
+    virtual bool IsOfBand() const { return false; }  // of the player's, and not he himself
 
     Ref<NpcWeaponHolder> weaponHolder_;
     Ref<engine::Animator> animator_;
     Ref<IHealth> health_;
     Vec3 shootDirection_{0, 0, 0};
-    bool shootTriggered_ = false, isShooting_ = false, holdsFire_ = false;
+    bool shootTriggered_ = false, isShooting_ = false;
 };
 
 // Aims at what the IShootTargetProvider on its object names.

@@ -36,7 +36,7 @@ protected:
     EntityManager* Entities() const;  // null while it has no entity
 
 private:
-    std::optional<Vec3> TargetOfBand() const override;
+    bool IsOfBand() const override;
     void LeaveEntity();
 
     Entity relatedEntity_;

@@ -1,8 +1,7 @@
 #pragma once
 
-#include "city/core/NpcTypes.h"
 #include "city/core/SimpleTypedFactoryBase.h"
-#include "city/vehicles/Components.h"
+#include "city/npc/Components.h"
 #include "engine/scene/Event.h"
 
 #include <memory>
@@ -48,7 +47,7 @@ struct WeaponItem : ItemBase {
 
 struct IBulletFactory {
     virtual void SpawnBullet(const Vec3& heading, const Vec3& spawnPosition, BulletType bulletType,
-                             FactionType factionType) = 0;
+                             const BulletComponent& source) = 0;
 
 protected:
     ~IBulletFactory() = default;
@@ -64,7 +63,7 @@ public:
     uint32_t castMask = 0;  // layers
     bool StopsAtWalls = false;
 
-    void Initialize(const Vec3& heading, const Vec3& spawnPosition, FactionType factionType);
+    void Initialize(const Vec3& heading, const Vec3& spawnPosition, const BulletComponent& source);
     void Destroy();
     void OnStep() override;
 
@@ -73,7 +72,7 @@ private:
     bool Strike(const SceneObject& target, const Vec3& point);  // false: it flies on
     void Strike(Entity person, const Vec3& point);
 
-    FactionType factionType_{};
+    BulletComponent source_;
     double disableTime_ = 0;
 };
 
@@ -81,7 +80,8 @@ class BulletFactory : public SimpleEnumKeyFactoryBase<BulletType, BulletBehaviou
 public:
     bool StopAtWalls = false;  // its bullets
 
-    void SpawnBullet(const Vec3& heading, const Vec3& spawnPosition, BulletType bulletType, FactionType factionType) override;
+    void SpawnBullet(const Vec3& heading, const Vec3& spawnPosition, BulletType bulletType,
+                     const BulletComponent& source) override;
 };
 
 // --- weapons ---
@@ -113,8 +113,9 @@ public:
     bool IsNeededToRealod() const { return CurrentAmmo == 0; }
     int AnimatorId() const;  // by which animators know how it is held; -1: as nothing
 
-    bool TryToShoot(const Vec3& from, const Vec3& direction);  // true when it could shoot again at once
-    void RequestRealod();                                      // of whoever holds it, once
+    // True when it could shoot again at once. For `onlyCar`, see BulletComponent.
+    bool TryToShoot(const Vec3& from, const Vec3& direction, std::optional<Entity> onlyCar);
+    void RequestRealod();  // of whoever holds it, once
     void StartRealod();
     void Realod();
     void HandleVFX(bool isShooting);

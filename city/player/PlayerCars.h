@@ -93,7 +93,6 @@ class PlayerNpcCarBehaviour : public NpcCarBehaviour {
 public:
     void Initialize(IShootTargetProvider* targetProvider) { targetProvider_ = targetProvider; }
     void OnFrame() override;
-    std::optional<Vec3> TargetOfBand(const CarSlot& seat) const override;
 
 private:
     Vec3 OwnAim(const CarSlot& seat) const override;

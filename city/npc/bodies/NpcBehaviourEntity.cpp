@@ -48,10 +48,9 @@ EntityManager* NpcBehaviourEntity::Entities() const { return isBound_ ? ManagerO
 
 bool NpcBehaviourEntity::HasEntity() const { return Entities(); }
 
-std::optional<Vec3> NpcBehaviourEntity::TargetOfBand() const {
+bool NpcBehaviourEntity::IsOfBand() const {
     const EntityManager* entities = Entities();
-    if (!entities || !entities->Has<PlayerMobNpcComponent>(relatedEntity_)) return std::nullopt;
-    return entities->Get<NpcTargetComponent>(relatedEntity_).ShootingTargetPosition;
+    return entities && entities->Has<PlayerMobNpcComponent>(relatedEntity_);
 }
 
 void NpcBehaviourEntity::Bind(Entity body) {

@@ -54,7 +54,7 @@ void BulletEntityFactory::Initialize() {
 }
 
 void BulletEntityFactory::SpawnBullet(const Vec3& heading, const Vec3& spawnPosition, BulletType bulletType,
-                                      FactionType factionType) {
+                                      const BulletComponent& source) {
     World& world = World::Default();
     if (!world.FindSystem<BulletLifeTimeSystem>()) return;  // the settings allow no bullets, so nobody would take it back
     EntityManager& entities = world.Entities();
@@ -67,7 +67,7 @@ void BulletEntityFactory::SpawnBullet(const Vec3& heading, const Vec3& spawnPosi
     const Quat rotation = LookRotation(Flat(heading));
     entities.Set(bullet, LocalTransform{.Position = spawnPosition, .Rotation = rotation});
     entities.Set(bullet, LocalToWorld{.Position = spawnPosition, .Rotation = rotation});
-    entities.Set(bullet, BulletComponent{factionType});
+    entities.Set(bullet, source);
     entities.Set(bullet, BulletWayComponent{spawnPosition, spawnPosition});
 }
 

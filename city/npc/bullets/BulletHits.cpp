@@ -1,6 +1,8 @@
 #include "city/core/Health.h"
 #include "city/npc/BulletEntities.h"
-#include "engine/entities/EntityManager.h"
+#include "city/player/Components.h"
+#include "engine/entities/Query.h"
+#include "engine/entities/Transforms.h"
 
 namespace city {
 
@@ -76,10 +78,34 @@ void Take(BulletHit& nearest, Entity target, float share) {
 
 }  // namespace
 
-BulletHit FindCar(const CarGrid& cars, const BulletWayComponent& way, FactionType bullet) {
+bool IsSpared(const EntityManager& entities, Entity target, const BulletComponent& bullet) {
+    if (!bullet.OnlyCar || target == *bullet.OnlyCar || !target || !entities.Has<CarTag>(target)) return false;
+    const auto* type = entities.TryGet<const CarTypeComponent>(target);
+    return !type || type->CarType != CarType::Police;
+}
+
+Entity FindCarAimedAt(EntityManager& entities) {
+    constexpr float Depth = 0.25f;  // metres: the crosshair lies on the side of the car that it marks
+    const auto* cars = entities.TrySingle<CarHashMap>();
+    Entity aimedAt;
+    Query<const LocalToWorld, On<CrossHairComponent>>(entities).Each([&](const LocalToWorld& crossHair) {
+        const Vec3 mark = crossHair.Position;
+        if (!cars || mark == CrossHairComponent::OutOfSight) return;
+        ForCarsAlong(*cars->Cars, {mark, mark}, [&](CarHashEntityComponent car) {
+            car.BoundsSize += Vec3(2 * Depth, 0, 2 * Depth);
+            if (IsLevelWith(car, mark.y) && EntryInto(car, mark, mark) <= 1) aimedAt = car.Entity;
+        });
+    });
+    return aimedAt;
+}
+
+BulletHit FindCar(const EntityManager& entities, const CarGrid& cars, const BulletWayComponent& way,
+                  const BulletComponent& bullet) {
     BulletHit nearest;
     ForCarsAlong(cars, way, [&](const CarHashEntityComponent& car) {
-        if (IsInTheWay(car, bullet) && IsLevelWith(car, way.To.y)) Take(nearest, car.Entity, EntryInto(car, way.From, way.To));
+        if (!IsInTheWay(car, bullet.FactionType) || !IsLevelWith(car, way.To.y)) return;
+        const float entry = EntryInto(car, way.From, way.To);
+        if (entry <= 1 && !IsSpared(entities, car.Entity, bullet)) Take(nearest, car.Entity, entry);
     });
     return nearest;
 }
@@ -95,30 +121,6 @@ BulletHit FindPerson(const EntityManager& entities, const PeopleGrid& people, co
                       if (share <= 1 && !IsDead(entities, person.Entity)) Take(nearest, person.Entity, share);
                   });
     return nearest;
-}
-
-bool IsCaughtByCar(const EntityManager& entities, const BulletWayComponent& way) {
-    constexpr float Depth = 0.25f;  // metres: the crosshair lies on the side of the car that it marks
-    const auto* cars = entities.TrySingle<CarHashMap>();
-    if (!cars) return false;
-    const Vec3 ahead = NormalizedSafe(way.To - way.From);
-    const BulletWayComponent flight{way.From, way.From + ahead * BulletRange};
-    const BulletWayComponent aim{way.To - ahead * Depth, way.To + ahead * Depth};
-    BulletHit nearest;
-    bool isSpared = false;
-    ForCarsAlong(*cars->Cars, flight, [&](const CarHashEntityComponent& car) {
-        const float entry = EntryInto(car, flight.From, flight.To);
-        if (entry >= nearest.Share || !IsInTheWay(car, FactionType::Player)) return;
-        if (!IsLevelWith(car, Lerp(flight.From, flight.To, entry).y)) return;
-        nearest = {car.Entity, entry};
-        const auto* type = entities.TryGet<const CarTypeComponent>(car.Entity);
-        const CarType kind = type ? type->CarType : CarType::None;
-        const bool isBefore = entry * BulletRange < Distance(way.From, way.To);
-        isSpared = (isBefore || kind == CarType::Player) && kind != CarType::Police && EntryInto(car, aim.From, aim.To) > 1;
-    });
-    if (!isSpared) return false;
-    const auto* people = entities.TrySingle<NpcHashMap>();
-    return !people || FindPerson(entities, *people->NpcMultiHashMap, flight, FactionType::Player).Share > nearest.Share;
 }
 
 BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& sight, FactionType bullet, float beside,

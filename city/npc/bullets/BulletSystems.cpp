@@ -80,7 +80,7 @@ struct TrafficBulletCollisionSystem : System {
         const auto hits = damage_->CreateConsumerWriter();
         bullets_.Parallel([&](Step step, const BulletWayComponent& way, const BulletComponent& bullet,
                               const BulletStatsComponent& stats, const LocalTransform& at, Touch<PooledEventTag> finished) {
-            const BulletHit car = FindCar(*cars_->Cars, way, bullet.FactionType);
+            const BulletHit car = FindCar(Entities(), *cars_->Cars, way, bullet);
             if (!car.Target) return;
             if (people_ && FindPerson(Entities(), *people_->NpcMultiHashMap, way, bullet.FactionType).Share < car.Share) return;
             finished.Switch(true);
@@ -126,7 +126,7 @@ struct BulletRaycastSystem : System {
                                                       const BulletStatsComponent& stats, Touch<PooledEventTag> finished) {
             const Vec3 from = at.Position, to = from + at.Forward() * (stats.FlySpeed * seconds);
             at.Position = to;
-            const BulletHit hit = FindFirst(physics, {from, to}, bullet.FactionType);
+            const BulletHit hit = FindFirst(physics, {from, to}, bullet);
             if (hit.Share > 1) return;
             finished.Switch(true);
             if (hit.Target) hits.Write(step.SortKey, HitBy(stats, hit.Target, Lerp(from, to, hit.Share), at.Forward()));
@@ -134,17 +134,19 @@ struct BulletRaycastSystem : System {
     }
 
     // Without a target, but with a share of the way: a wall.
-    BulletHit FindFirst(const PhysicsWorld& physics, const BulletWayComponent& way, FactionType bullet) const {
-        BulletHit first = FindCar(*cars_->Cars, way, bullet);
-        const BulletHit person = people_ ? FindPerson(Entities(), *people_->NpcMultiHashMap, way, bullet) : BulletHit();
+    BulletHit FindFirst(const PhysicsWorld& physics, const BulletWayComponent& way, const BulletComponent& bullet) const {
+        BulletHit first = FindCar(Entities(), *cars_->Cars, way, bullet);
+        const BulletHit person =
+            people_ ? FindPerson(Entities(), *people_->NpcMultiHashMap, way, bullet.FactionType) : BulletHit();
         if (person.Share < first.Share) first = person;
         const std::optional<BodyHit> solid =
             physics.CastRay(way.From, way.To, {.Categories = {.CollidesWith = ~uint32_t{CollisionCategories::Props}}});
         if (!solid || solid->Fraction >= first.Share) return first;
         const auto* side = Entities().TryGet<const FactionTypeComponent>(solid->Body);
         const auto* health = Entities().TryGet<HealthComponent>(solid->Body);
-        // It passes through its friends, and through wrecks.
-        if ((side && !CanHit(bullet, side->Value)) || (health && !health->IsAlive())) return first;
+        // It passes through its friends, through wrecks and through cars that it spares.
+        if ((side && !CanHit(bullet.FactionType, side->Value)) || (health && !health->IsAlive())) return first;
+        if (IsSpared(Entities(), solid->Body, bullet)) return first;
         return {health ? solid->Body : Entity(), solid->Fraction};
     }
 };

@@ -45,14 +45,13 @@ void NpcBehaviourBase::Shoot(const Vec3& shootDirection) {
     if (isShooting_) {
         shootDirection_ = shootDirection;
         if (Flat(shootDirection) != Zero) Owner().SetRotation(LookRotation(Flat(shootDirection)));
-        holdsFire_ = MustHoldFire();
     }
     Weapon* weapon = weaponHolder_ ? weaponHolder_->CurrentWeapon() : nullptr;
     if (!weapon) return;
 
     bool fires = false;
     if (isShooting_ && CanShoot()) {
-        fires = weapon->CanPlayAnimation() && !holdsFire_;
+        fires = weapon->CanPlayAnimation();
         weaponHolder_->SetHided(false);
     }
     if (animator_) {
@@ -63,26 +62,18 @@ void NpcBehaviourBase::Shoot(const Vec3& shootDirection) {
     weapon->HandleVFX(fires);
 }
 
-bool NpcBehaviourBase::MustHoldFire() const {
-    const World* world = World::FindDefault();
-    const std::optional<Vec3> target = world ? TargetOfBand() : std::nullopt;
-    if (!target) return false;
-    const Vec3 from = Owner().Position(), way = *target - from;
-    const Vec3 ahead = NormalizedSafe(Flat(shootDirection_)) * Length(Flat(way));
-    return IsCaughtByCar(world->Entities(), {from, from + ahead + Up * way.y});
-}
-
 void NpcBehaviourBase::TryToShoot() {
     if (!shootTriggered_ || !CanShoot()) return;
     shootTriggered_ = false;
-    if (holdsFire_) return;  // the clip has begun before the car was in the way
     // A bullet begins at the edge of the body, for the muzzle may be in a car or behind a wall: it is 0.8 m ahead, and still
     // points elsewhere while the body turns.
     constexpr float Edge = 0.25f;
     Weapon& weapon = *weaponHolder_->CurrentWeapon();
     Vec3 from = Owner().Position() + NormalizedSafe(Flat(shootDirection_)) * Edge;
     from.y = weapon.firePoint->Position().y;
-    weapon.TryToShoot(from, shootDirection_);
+    std::optional<Entity> onlyCar;
+    if (World* world = World::FindDefault(); world && IsOfBand()) onlyCar = FindCarAimedAt(world->Entities());
+    weapon.TryToShoot(from, shootDirection_, onlyCar);
 }
 
 void NpcBehaviourBase::Reset() {

@@ -40,9 +40,10 @@ void NpcInCar::Initialize(CarSlot& seat) {
     if (engine::Animator* animator = Animator()) animator->SetLayerWeight(SittingLayer, 1);
 }
 
-std::optional<Vec3> NpcInCar::TargetOfBand() const {
-    const auto* car = seat_ && seat_->CarParent ? seat_->CarParent->Get<NpcCarBehaviour>() : nullptr;
-    return car ? car->TargetOfBand(*seat_) : std::nullopt;
+// All of the player's side but the driver, who is the player.
+bool NpcInCar::IsOfBand() const {
+    const auto* seats = seat_ && seat_->CarParent ? seat_->CarParent->Get<CarSlots>() : nullptr;
+    return factionType == FactionType::Player && seats && seats->driverSlot != seat_;
 }
 
 // Somebody without a weapon stays in the car.

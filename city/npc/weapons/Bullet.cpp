@@ -1,4 +1,5 @@
 #include "city/core/DamageEvents.h"
+#include "city/core/HybridEntity.h"
 #include "city/npc/BulletEntities.h"
 #include "city/npc/Health.h"
 #include "city/npc/Seats.h"
@@ -25,8 +26,8 @@ COMPONENT(BulletFactory) {
     field("prefabData", &BulletFactory::prefabData);
 }
 
-void BulletBehaviour::Initialize(const Vec3& heading, const Vec3& spawnPosition, FactionType factionType) {
-    factionType_ = factionType;
+void BulletBehaviour::Initialize(const Vec3& heading, const Vec3& spawnPosition, const BulletComponent& source) {
+    source_ = source;
     disableTime_ = GetStage().Time.Now().Elapsed + lifetime;
     Owner().SetPositionAndRotation(spawnPosition, LookRotation(heading));
 }
@@ -34,8 +35,10 @@ void BulletBehaviour::Initialize(const Vec3& heading, const Vec3& spawnPosition,
 void BulletBehaviour::Destroy() { ObjectPoolHelper::ReturnToPool(Owner()); }
 
 bool BulletBehaviour::Hurts(const SceneObject& target) const {
+    const World* world = World::FindDefault();
+    if (world && IsSpared(world->Entities(), EntityOf(target), source_)) return false;
     const auto* side = target.Get<IFactionProvider>();
-    return factionType_ == FactionType{} || !side || HasAny(factionType_, ~side->FactionType());
+    return source_.FactionType == FactionType{} || !side || HasAny(source_.FactionType, ~side->FactionType());
 }
 
 bool BulletBehaviour::Strike(const SceneObject& target, const Vec3& point) {
@@ -82,7 +85,7 @@ void BulletBehaviour::OnStep() {
     // A cast leaves out what it starts in, like somebody right before the muzzle. One without a side may be the shooter.
     for (const Collider* touched : OverlapBox(below, targets))
         if (touched->Owner().Get<IFactionProvider>() && Strike(touched->Owner(), start)) return;
-    const BulletHit passerBy = FindPasserBy(start, start + forward * way, factionType_);
+    const BulletHit passerBy = FindPasserBy(start, start + forward * way, source_.FactionType);
     const auto hit = CastBox({below, forward, way, targets});
     if (hit && hit->Distance <= passerBy.Share * way && Strike(*hit->Object, hit->Point)) return;
     if (passerBy.Target) return Strike(passerBy.Target, start + forward * (passerBy.Share * way));
@@ -90,11 +93,11 @@ void BulletBehaviour::OnStep() {
 }
 
 void BulletFactory::SpawnBullet(const Vec3& heading, const Vec3& spawnPosition, BulletType bulletType,
-                                FactionType factionType) {
+                                const BulletComponent& source) {
     BulletBehaviour* bullet = Get(bulletType);
     if (!bullet) return;
     bullet->StopsAtWalls = StopAtWalls;
-    bullet->Initialize(heading, spawnPosition, factionType);
+    bullet->Initialize(heading, spawnPosition, source);
 }
 
 }  // namespace city

@@ -44,11 +44,11 @@ void Weapon::OnCreate() {
 
 bool Weapon::CanShoot() const { return CanPlayAnimation() && GetStage().Time.Now().Elapsed > nextShootTime_; }
 
-bool Weapon::TryToShoot(const Vec3& from, const Vec3& direction) {
+bool Weapon::TryToShoot(const Vec3& from, const Vec3& direction, std::optional<Entity> onlyCar) {
     if (!CanShoot()) return false;
     --CurrentAmmo;
     nextShootTime_ = GetStage().Time.Now().Elapsed + fireRate;
-    if (bulletFactory_) bulletFactory_->SpawnBullet(direction, from, bulletType, FactionType);
+    if (bulletFactory_) bulletFactory_->SpawnBullet(direction, from, bulletType, {FactionType, onlyCar});
     if (flash_) flash_->Play();
     Play(shotSound.Get());
     // A player's shots are a danger that goes along with him.

@@ -27,7 +27,7 @@ struct Struck {
 Struck FindTarget(const EntityManager& entities, const BulletWayComponent& way) {
     const auto* cars = entities.TrySingle<CarHashMap>();
     const auto* people = entities.TrySingle<NpcHashMap>();
-    const BulletHit car = cars ? FindCar(*cars->Cars, way, FactionType::Player) : BulletHit();
+    const BulletHit car = cars ? FindCar(entities, *cars->Cars, way, {FactionType::Player}) : BulletHit();
     const BulletHit person = people ? FindPerson(entities, *people->NpcMultiHashMap, way, FactionType::Player) : BulletHit();
     const Target object = FindObject(way, /*beside=*/0);
     const float entity = std::min(car.Share, person.Share);

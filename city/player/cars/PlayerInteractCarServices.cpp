@@ -185,18 +185,6 @@ Vec3 PlayerNpcCarBehaviour::ShotFrom(const CarSlot& seat, const Vec3& aim) const
     return NormalizedSafe(OnGround(target) - OnGround(from));
 }
 
-// What the crosshair marks, or else whom they fire back at.
-std::optional<Vec3> PlayerNpcCarBehaviour::TargetOfBand(const CarSlot& seat) const {
-    World* world = World::FindDefault();
-    if (!world || &seat == CarSlots->driverSlot.Get()) return std::nullopt;
-    for (const Entity crossHair : Query<On<CrossHairComponent>>(world->Entities()).Snapshot()) {
-        if (const Vec3 mark = world->Entities().Get<LocalToWorld>(crossHair).Position; mark != CrossHairComponent::OutOfSight)
-            return mark;
-    }
-    Shooters shooters(world->Entities());
-    return FindShooter(shooters, seat.Owner().Position());
-}
-
 void PlayerNpcCarBehaviour::OnFrame() {
     NpcCarBehaviour::OnFrame();
     if (targetProvider_ && CarSlots && CarSlots->TakenSeatsCount > 0) ShootAt(targetProvider_);
