@@ -152,6 +152,7 @@ public:
 private:
     AnimatorMovementComponent& Gait();
     float SpeedFactor() const;
+    Vec3 ThroughPeople(const Vec3& way) const;
     Vec3 PastObstacles(const Vec3& velocity, float seconds) const;
 
     Ref<WalkingCapsule> characterController_;

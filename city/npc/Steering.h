@@ -59,5 +59,9 @@ Vec3 WalkRoundProps(const PropGrid& props, const Vec3& position, float radius, V
 // The same where people sit, and where other characters stand if these count. Pedestrians who stand step aside themselves.
 Vec3 SlideAlongPeople(const PeopleGrid& people, Entity self, const Vec3& position, float radius, Vec3 velocity, float seconds,
                       bool alongCharacters);
+// The way of somebody who runs among pedestrians, who can't all make room in time: he slips past them, and shoulders his way
+// through a crowd at a walk. Those who flee hold up nobody.
+Vec3 ThroughPedestrians(const EntityManager& entities, const PeopleGrid& people, const Vec3& position, float radius,
+                        const Vec3& way, float runningSpeed);
 
 }  // namespace city

@@ -32,7 +32,11 @@ struct NpcControllerSystem : System {
                 const bool isSlowed = combat.IsShooting && combat.ReducationFactor != 0;
                 const bool rests =
                     headway && RestsFromTrying(*headway, at.Position, /*wantsToGo=*/input.MovingInput != Vec2(0), seconds);
-                const Vec3 wish(input.MovingInput.x, 0, input.MovingInput.y);
+                Vec3 wish(input.MovingInput.x, 0, input.MovingInput.y);
+                if (people_) {
+                    wish = ThroughPedestrians(Entities(), *people_->NpcMultiHashMap, at.Position, collider.Radius, wish,
+                                              gait.RunningSpeed);
+                }
                 const LocomotionStep step = Walk({.Aim = isAlive ? ShotOf(input) : Zero,
                                                   .Way = !isAlive || rests ? Zero
                                                          : headway         ? AnotherWay(*headway, wish)

@@ -45,7 +45,7 @@ void NpcMotionBehaviour::OnStep() {
         const std::optional<Vec3> aim =
             shootTargetProvider_ ? shootTargetProvider_->GetShootDirection(Owner().Position()) : std::nullopt;
         const LocomotionStep step = Walk({.Aim = aim.value_or(Zero),
-                                          .Way = input_ ? input_->MovementInput() : Zero,
+                                          .Way = input_ ? ThroughPeople(input_->MovementInput()) : Zero,
                                           .Facing = Owner().Forward(),
                                           .Place = Owner().Position(),
                                           .SpeedFactor = SpeedFactor(),
@@ -55,6 +55,14 @@ void NpcMotionBehaviour::OnStep() {
         way += PastObstacles(step.Velocity, seconds) * seconds;
     }
     characterController_->Move(way);
+}
+
+Vec3 NpcMotionBehaviour::ThroughPeople(const Vec3& way) const {
+    const World* world = World::FindDefault();
+    const auto* people = world ? world->Entities().TrySingle<NpcHashMap>() : nullptr;
+    if (!people) return way;
+    return ThroughPedestrians(world->Entities(), *people->NpcMultiHashMap, Owner().Position(), characterController_->Radius(),
+                              way, runningSpeed);
 }
 
 // Its capsule meets no pedestrians, only cars and props that are scene objects, and would stop at a lamp post.

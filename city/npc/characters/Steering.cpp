@@ -1,5 +1,7 @@
 #include "city/npc/Steering.h"
 
+#include "city/core/Health.h"
+#include "city/utility/VectorExtensions.h"
 #include "city/vehicles/CarFootprint.h"
 #include "engine/entities/Transforms.h"
 
@@ -155,6 +157,36 @@ Vec3 SlideAlongPeople(const PeopleGrid& people, Entity self, const Vec3& positio
         return false;
     });
     return velocity;
+}
+
+Vec3 ThroughPedestrians(const EntityManager& entities, const PeopleGrid& people, const Vec3& position, float radius,
+                        const Vec3& way, float runningSpeed) {
+    constexpr float Reach = 3, SameFloor = 1.5f, Elbow = 0.3f;  // metres
+    constexpr float Flight = 2;                                 // m/s
+    constexpr float Soon = 0.5f;                                // seconds
+    constexpr float Walk = 0.5f, MostAside = 0.4f;              // shares of a run, and of the way
+    if (way == Zero) return way;
+    float crowd = 0, most = 0, soonest = INFINITY;
+    Vec3 aside = Zero;
+    people.Near(position, Reach, [&](const NpcHashEntityComponent& other) {
+        const Vec3 off = other.Position - position, approach = way * runningSpeed - other.Velocity;
+        if (other.IsCharacter || other.Sits || std::abs(off.y) > SameFloor || Length(other.Velocity) > Flight) return false;
+        const float speedSQ = LengthSquared(approach), seconds = speedSQ > 0 ? Dot(off, approach) / speedSQ : 0;
+        const Vec3 nearest = Flat(off) - approach * seconds;
+        const float missing = radius + other.ColliderRadius - Length(nearest);
+        if (seconds <= 0 || seconds > Soon || missing <= -Elbow || IsDead(entities, other.Entity)) return false;
+        const float hindrance = (missing + Elbow) * (1 - seconds / Soon);
+        crowd += hindrance;
+        most = std::max(most, hindrance);
+        if (missing > 0 && seconds < soonest) {
+            soonest = seconds;
+            aside = -NormalizedSafe(nearest) * std::min(missing / (seconds * runningSpeed), MostAside);
+        }
+        return false;
+    });
+    const float wanted = Length(way), pace = 1 - (crowd - most);  // one alone slows nobody
+    const float length = std::min(wanted, std::max(wanted * pace, Walk));
+    return VectorExtensions::Capped(way * (length / wanted) + aside * length, length);
 }
 
 }  // namespace city

@@ -1,5 +1,6 @@
 #include "city/npc/Locomotion.h"
 #include "city/npc/Steering.h"
+#include "engine/entities/World.h"
 
 #include <gtest/gtest.h>
 
@@ -66,6 +67,35 @@ TEST(Steering, NobodyRunsThroughThoseWhoSit) {
     }
     EXPECT_GT(nearest, 0.55f);
     EXPECT_GT(place.z, 1);
+}
+
+TEST(Steering, ARunnerSlipsPastOneAndShouldersHisWayThroughACrowd) {
+    constexpr float Step = 1 / 60.0f, Radius = 0.3f, RunningSpeed = 6;
+    const World world;
+    const NpcHashEntityComponent one{.Position{0.05f, 0, 0}, .ColliderRadius = Radius};
+    std::vector<NpcHashEntityComponent> crowd;
+    for (int i = 0; i < 15; ++i) crowd.push_back({.Position{i % 5 * 0.6f - 1.2f, 0, i / 5 * 0.6f}, .ColliderRadius = Radius});
+    std::vector<NpcHashEntityComponent> fleeing = crowd;
+    for (NpcHashEntityComponent& each : fleeing) each.Velocity = Forward * 3.0f;
+    const struct {
+        std::string_view Name;
+        std::vector<NpcHashEntityComponent> People;
+        float LeastSeconds, MostSeconds;  // for 6 m
+    } cases[] = {{"one", {one}, 0.9f, 1.1f}, {"a crowd", crowd, 1.5f, 3}, {"who flees", fleeing, 0.9f, 1.1f}};
+    for (const auto& [name, standing, least, most] : cases) {
+        SCOPED_TRACE(name);
+        PeopleGrid people;
+        people.File(standing);
+        Vec3 place(0, 0, -3);
+        float seconds = 0, nearest = INFINITY;
+        for (; place.z < 3 && seconds < 10; seconds += Step) {
+            place += ThroughPedestrians(world.Entities(), people, place, Radius, Forward, RunningSpeed) * (RunningSpeed * Step);
+            nearest = std::min(nearest, Distance(place, standing.front().Position));
+        }
+        EXPECT_GT(seconds, least);
+        EXPECT_LT(seconds, most);
+        EXPECT_TRUE(standing.size() > 1 || nearest > 0.4f);
+    }
 }
 
 CarHashEntityComponent StandingCar(const Vec3& place, float yaw = 0) {
