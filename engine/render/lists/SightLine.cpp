@@ -158,9 +158,9 @@ SightLine::Range SightLine::ThinnessOfBody(const PlacedMesh& body, const Manner&
     Range thinness(0);
     if (manner.IsEntered)
         thinness = Gone * (1.0f - glm::smoothstep(Vec2(manner.Near.x), Vec2(manner.Near.y), Vec2(off, off - Sway)));
-    if (manner.IsBulky && off < Nearby) thinness = glm::max(thinness, manner.Most * share(OfPicture, intoPicture_));
+    if (manner.IsBulky && off < Nearby) thinness = glm::max(thinness, share(OfPicture, intoPicture_));
     if (manner.IsVehicle && off < NearVehicle && !ontoStreet_.empty())
-        thinness = glm::max(thinness, manner.Most * share(OfStreet, ontoStreet_));
+        thinness = glm::max(thinness, share(OfStreet, ontoStreet_));
     if (thinness.x < manner.Most && ComesNear(body, std::max(player_.Size.x, player_.Size.y) / 2))
         thinness = glm::max(thinness, manner.Most * share(manner.Hides, toPlayer_));
     if (thinness.x < manner.Most && off < length_ && !toAim_.empty())

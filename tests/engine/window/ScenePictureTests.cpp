@@ -286,7 +286,7 @@ TEST_F(ScenePictures, ALorryBehindOnesOwnCarThinsOutAsAWhole) {
         const float before = SumOfRed();
         camera.opensFor = car;
         const float after = SumOfRed();
-        EXPECT_TRUE(isInTheWay ? after < before / 2 && after > before / 4 : after == before) << before << ", then " << after;
+        EXPECT_TRUE(isInTheWay ? after < before / 4 && after > before / 10 : after == before) << before << ", then " << after;
         const Picture picture = renderer.Read();
         for (int x = 1; isInTheWay && x < 8; ++x)
             EXPECT_NEAR(picture.At(Size.x / 2 + x, Size.y / 2).R, picture.At(Size.x / 2, Size.y / 2).R, 0.1f) << "dots";
