@@ -40,7 +40,6 @@ const CarSlots* SeatTheBand(Thief& thief) {
 }
 
 void TakeTheBandAlong(WorldSimulationType world) {
-    PlayerSession::Forget();
     Thief thief(world, BringABand);
     const auto& session = *thief.City.Stage().FindFirst<PlayerSession>();
     const auto band = BandOf(session);
@@ -85,7 +84,6 @@ TEST(PlayerCars, TakeTheBandAlong) {
 // A van has two seats.
 TEST(PlayerCars, AreFollowedByWhoFindsNoSeat) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
-        PlayerSession::Forget();
         Thief thief(world, BringABand);
         const auto& session = *thief.City.Stage().FindFirst<PlayerSession>();
         const auto farthest = [&] {
@@ -124,7 +122,6 @@ TEST(PlayerCars, AreFollowedByWhoFindsNoSeat) {
 TEST(Band, WaitsOnThePavementWhileItsPlayerStandsInTheRoadOrAtItsEdge) {
     constexpr NavFilter offTheRoad{.Areas = AllNavAreas & ~MaskOf(NavArea::Road)};
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
-        PlayerSession::Forget();
         Thief thief(world, BringABand);
         thief.City.Run(1);
         const SceneObject& street = *thief.City.Stage().FindFirst<PlayerCitySpawnController>()->carSpawnPoint;
@@ -142,7 +139,6 @@ TEST(Band, WaitsOnThePavementWhileItsPlayerStandsInTheRoadOrAtItsEdge) {
 }
 
 TEST(PlayerCars, LeaveNobodyOfTheBandOutWhoStartsInALorry) {
-    PlayerSession::Forget();
     Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) {
         plan.Cars = 0;
         auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer");
@@ -165,7 +161,6 @@ TEST(PlayerCars, LeaveNobodyOfTheBandOutWhoStartsInALorry) {
 TEST(PlayerCars, ThatShuntHaveNobodyOfTheBandInTheirWay) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         SCOPED_TRACE(static_cast<int>(world));
-        PlayerSession::Forget();
         Thief thief(world, [](CityPlan& plan) {
             plan.Cars = 0;
             auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer");
@@ -194,7 +189,6 @@ TEST(PlayerCars, ThatShuntHaveNobodyOfTheBandInTheirWay) {
 // The band gets out on both sides, and half of it has to go round the car.
 TEST(PlayerCars, StayWherePeopleWalkAroundThem) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
-        PlayerSession::Forget();
         Thief thief(world, [](CityPlan& plan) {
             plan.Cars = 0;
             auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer");
@@ -231,7 +225,6 @@ TEST(PlayerCars, StayWherePeopleWalkAroundThem) {
 TEST(PlayerCars, NobodyRunsOnTheSpotBesideThem) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         SCOPED_TRACE(static_cast<int>(world));
-        PlayerSession::Forget();
         Thief thief(world, [](CityPlan& plan) {
             plan.Cars = 60;
             auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer");
@@ -257,7 +250,6 @@ TEST(PlayerCars, NobodyRunsOnTheSpotBesideThem) {
 TEST(PlayerCars, ThatAreShotToPiecesLoseTheBandOneByOne) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         SCOPED_TRACE(static_cast<int>(world));
-        PlayerSession::Forget();
         Thief thief(world, BringABand);
         const CarSlots* seats = SeatTheBand(thief);
         ASSERT_TRUE(seats);

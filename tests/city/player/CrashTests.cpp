@@ -1,6 +1,5 @@
 #include "city/core/HybridEntity.h"
 #include "city/graph/PathGraph.h"
-#include "city/player/PlayerSession.h"
 #include "engine/entities/World.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/RigidBody.h"
@@ -70,7 +69,6 @@ TEST(PlayerCars, HandleAlikeInBothWorldsAndKeepTheirWheelsOnTheGround) {
 TEST(PlayerCars, ThatStandAreSoonStillAgainWhenTheyAreStruck) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         SCOPED_TRACE(static_cast<int>(world));
-        PlayerSession::Forget();
         Thief thief(world, [](CityPlan& plan) { plan.Cars = 0; });
         thief.PutBeside(thief.ParkCar("Saloon"), 2.2f);
         thief.City.Run(0.1);
@@ -112,7 +110,6 @@ TEST(TrafficCars, StopAfterACrashIfTheMenuWantsIt) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         for (const bool driversStop : {true, false}) {
             SCOPED_TRACE(fmt::format("world {}, drivers stop {}", static_cast<int>(world), driversStop));
-            PlayerSession::Forget();
             Thief thief(world, [&](CityPlan& plan) {
                 plan.Cars = 60;
                 dynamic_cast<GeneralSettingData&>(*plan.settings).carHitCollisionReaction = driversStop;
@@ -133,7 +130,6 @@ TEST(TrafficCars, StopAfterACrashIfTheMenuWantsIt) {
 TEST(TrafficCars, ThatArePushedStopThePlayer) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         SCOPED_TRACE(static_cast<int>(world));
-        PlayerSession::Forget();
         Thief thief(world, [](CityPlan& plan) { plan.Cars = 60; });
         const Entity car = RamCarOfTraffic(thief);
         ASSERT_TRUE(car);
@@ -151,7 +147,6 @@ TEST(TrafficCars, ShoveThePlayerAlongWhetherHeIsAnEntityOrASceneObject) {
     for (const auto controller : {PlayerControllerType::BuiltIn, PlayerControllerType::BuiltInCustom}) {
         for (const float speed : {3.0f, 12.0f}) {
             SCOPED_TRACE(fmt::format("controller {} at {} m/s", static_cast<int>(controller), speed));
-            PlayerSession::Forget();
             Thief thief(
                 WorldSimulationType::Pellow, [](CityPlan& plan) { plan.Cars = 0; }, controller);
             EntityManager& entities = thief.Entities();
@@ -195,7 +190,6 @@ TEST(TrafficCars, DoNotPushAsideWhoLiesAgainstTheirNose) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         for (const auto& [where, aside, ahead, isHeld] : cases) {
             SCOPED_TRACE(fmt::format("{} in world {}", where, static_cast<int>(world)));
-            PlayerSession::Forget();
             Thief thief(world, [](CityPlan& plan) { plan.Cars = 0; });
             EntityManager& entities = thief.Entities();
             const Entity van = DriveOnNearestLane(thief, "Van");
@@ -219,7 +213,6 @@ TEST(TrafficCars, ThatWaitAreShovedAsideButOnlySlowly) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         for (const char* kind : {"Saloon", "Van"}) {
             SCOPED_TRACE(fmt::format("{} in world {}", kind, static_cast<int>(world)));
-            PlayerSession::Forget();
             Thief thief(world, [](CityPlan& plan) { plan.Cars = 0; });
             EntityManager& entities = thief.Entities();
             const Entity waiting = thief.ParkCar(kind, /*hasDriver=*/true);
@@ -253,7 +246,6 @@ TEST(PlayerCars, ShoveWrecksAsideButOnlySlowly) {
         for (const float turn : {0.0f, 60.0f}) {
             SCOPED_TRACE(fmt::format("world {}, bodies {}, was the player's: {}, from {} degrees", static_cast<int>(world),
                                      static_cast<int>(bodies), wasPlayers, turn));
-            PlayerSession::Forget();
             Thief thief(world, [&](CityPlan& plan) {
                 plan.Cars = 0;
                 plan.Bodies = {bodies, /*isOn=*/bodies == CarBodies::Sprung};

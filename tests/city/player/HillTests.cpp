@@ -29,7 +29,6 @@ struct OnAHill : testing::TestWithParam<WorldSimulationType> {
 };
 
 TEST_P(OnAHill, PlayersAndTheirCarsStandStill) {
-    PlayerSession::Forget();
     Thief thief(GetParam(), [](CityPlan& plan) { plan.Cars = 0; });
     const auto place = [&](Entity who) { return thief.Entities().Get<LocalTransform>(who).Position; };
     thief.City.Run(1);

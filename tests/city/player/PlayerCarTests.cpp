@@ -73,7 +73,6 @@ CarCensus CountActive(Thief& thief) {
 
 // In some tries the car dies or goes in the very frame in which E is pressed.
 void TakeAndLeave(WorldSimulationType world, PlayerControllerType controller, int cars, float secondsOfDriving) {
-    PlayerSession::Forget();
     Thief thief(world, {}, controller);
     EntityManager& entities = thief.Entities();
     const CarCensus before = CountActive(thief);
@@ -132,7 +131,6 @@ bool ShowsACrossHair(Thief& thief) {
 TEST(PlayerCars, LeaveTheWeaponInTheHand) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         for (const auto controller : {PlayerControllerType::BuiltIn, PlayerControllerType::BuiltInCustom}) {
-            PlayerSession::Forget();
             Thief thief(
                 world, [](CityPlan& plan) { plan.Cars = 0; }, controller);
             thief.PutBeside(thief.ParkCar("Saloon"), 2);
@@ -229,7 +227,6 @@ TEST(PlayerCars, AreOfferedWithinTheirReach) {
 
 TEST(PlayerCars, AreNotTakenByTheDead) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
-        PlayerSession::Forget();
         Thief thief(world, [](CityPlan& plan) { plan.Cars = 0; });
         thief.PutBeside(thief.ParkCar("Saloon"), 2);
         thief.City.Run(0.1);
@@ -247,11 +244,10 @@ TEST(PlayerCars, DriveWhateverTheMenuSaysOfTheTraffic) {
         [](auto& settings) { settings.physicsSimulationType = PhysicsSimulationType::NoPhysics; }};
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         for (const auto& edit : edits) {
-            PlayerSession::Forget();
             Thief thief(world, [&](CityPlan& plan) {
                 plan.Cars = 0;
                 edit(dynamic_cast<GeneralSettingData&>(*plan.settings));
-                Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+                StartInACar(plan);
             });
             const Vec3 start = thief.Actor()->Position();
             thief.Drive(3, 0);
@@ -262,7 +258,6 @@ TEST(PlayerCars, DriveWhateverTheMenuSaysOfTheTraffic) {
 }
 
 TEST(TrafficCars, StopForThePlayerWhereThereAreNoPedestrians) {
-    PlayerSession::Forget();
     Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) {
         auto& settings = dynamic_cast<GeneralSettingData&>(*plan.settings);
         settings.hasPedestrian = false;
@@ -279,11 +274,7 @@ TEST(TrafficCars, StopForThePlayerWhereThereAreNoPedestrians) {
 TEST(TrafficCars, GetRoundAPlayerWhoSitsInHisCarOnceTheyHaveWaitedForAWhile) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         SCOPED_TRACE(static_cast<int>(world));
-        PlayerSession::Forget();
-        const auto inACar = [](CityPlan&) {
-            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
-        };
-        Thief thief(world, inACar, PlayerControllerType::BuiltIn, Vec3(2, 0, -72));
+        Thief thief(world, StartInACar, PlayerControllerType::BuiltIn, Vec3(2, 0, -72));
         const Query<const TrafficWayRoundComponent> onWay(thief.Entities());
         int second = 0;
         for (; second < 90 && onWay.IsEmpty(); ++second) thief.City.Run(1);
@@ -310,7 +301,6 @@ TEST(TrafficCars, GetRoundAPlayerWhoStandsInTheRoadOnceTheyHaveWaitedForAWhile) 
     };
     for (const auto& [world, where, lanes, place] : cases) {
         SCOPED_TRACE(where);
-        PlayerSession::Forget();
         Thief thief(world, [&](CityPlan& plan) { plan.Roads.Lanes = lanes; });
         thief.City.Run(1);
         thief.PutAt(place);
@@ -330,10 +320,9 @@ TEST(TrafficCars, GetRoundAPlayerWhoStandsInTheRoadOnceTheyHaveWaitedForAWhile) 
 
 TEST(PlayerCars, AreNotLeftThroughAWallOrIntoAGap) {
     for (const float aside : {1.1f, 2.6f}) {
-        PlayerSession::Forget();
         Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) {
             plan.Cars = 0;
-            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+            StartInACar(plan);
         });
         const LocalToWorld car = thief.Entities().Get<LocalToWorld>(thief.Car());
         SceneObject& wall = thief.City.Stage().Create("Wall");
@@ -347,10 +336,9 @@ TEST(PlayerCars, AreNotLeftThroughAWallOrIntoAGap) {
 
 TEST(PlayerCars, CanBeTakenAgain) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
-        PlayerSession::Forget();
         Thief thief(world, [](CityPlan& plan) {
             plan.Cars = 0;
-            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+            StartInACar(plan);
         });
         const Entity car = thief.Car();
         for (const float secondsOutside : {0.1f, 5.0f}) {
@@ -370,10 +358,9 @@ TEST(PlayerCars, CanBeTakenAgain) {
 
 TEST(PlayerCars, AreLeftOntoTheGroundWhenTheyLieOnTheirSide) {
     for (const float side : {-90.0f, 90.0f}) {
-        PlayerSession::Forget();
         Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) {
             plan.Cars = 0;
-            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+            StartInACar(plan);
         });
         LocalTransform& car = thief.Entities().Edit<LocalTransform>(thief.Car());
         car.Position.y += 1;

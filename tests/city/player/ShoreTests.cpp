@@ -39,9 +39,8 @@ void Push(Thief& thief, const Vec3& velocity) {
 struct Driver : Thief {
     explicit Driver(WorldSimulationType world)
         : Thief(world, [](CityPlan& plan) {
-              PlayerSession::Forget();
               plan.Cars = plan.People = 0;
-              Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+              StartInACar(plan);
           }) {}
 
     const std::vector<Ring>& Shore() { return Entities().Single<CityLayoutReference>().Layout->Shore; }

@@ -1,4 +1,3 @@
-#include "city/player/PlayerSession.h"
 #include "engine/scene/Stage.h"
 #include "tests/city/player/Thief.h"
 
@@ -12,7 +11,7 @@ struct Shove {
     explicit Shove(WorldSimulationType world)
         : Player(world, [](CityPlan& plan) {
               static_cast<CityValues&>(plan) = {.Roads = {.Columns = 3, .Rows = 3}, .Cars = 30, .People = 0, .Seed = 5};
-              Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+              StartInACar(plan);
           }) {
         Player.City.Run(2);
         Own = Player.Car();
@@ -44,7 +43,6 @@ TEST(ShovedCars, GoOnFromWhereTheyAre) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         for (const float metres : {10.0f, 50.0f}) {
             SCOPED_TRACE(fmt::format("{} m in world {}", metres, static_cast<int>(world)));
-            PlayerSession::Forget();
             Shove shove(world);
             ASSERT_TRUE(shove.Driver);
             shove.PutOnLane(shove.Driver, {-6.5f, 0, metres}, 0);
@@ -62,7 +60,6 @@ TEST(ShovedCars, GoOnFromWhereTheyAre) {
 TEST(ShovedCars, GetRoundWhoeverStandsInTheirWay) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         SCOPED_TRACE(static_cast<int>(world));
-        PlayerSession::Forget();
         Shove shove(world);
         ASSERT_TRUE(shove.Driver);
         shove.PutOnLane(shove.Driver, {-6.5f, 0, 0}, -30);
@@ -76,7 +73,6 @@ TEST(ShovedCars, GetRoundWhoeverStandsInTheirWay) {
 TEST(ShovedCars, MakeWayForWhoeverComesTowardsThem) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         SCOPED_TRACE(static_cast<int>(world));
-        PlayerSession::Forget();
         Shove shove(world);
         ASSERT_TRUE(shove.Driver);
         shove.PutOnLane(shove.Driver, {-5, 0, 0}, 0);

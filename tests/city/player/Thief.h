@@ -9,6 +9,7 @@
 #include "city/player/GeneralSettingData.h"
 #include "city/player/PlayerActor.h"
 #include "city/player/PlayerCarSpawner.h"
+#include "city/player/PlayerSession.h"
 #include "city/player/PlayerSpawn.h"
 #include "city/run/CityRun.h"
 #include "city/sound/Components.h"
@@ -26,12 +27,17 @@ inline void PutCarStart(CityRun& city, const Vec3& place) {
     city.Stage().FindFirst<PlayerCitySpawnController>()->carSpawnPoint->SetPositionAndRotation(place, Identity);
 }
 
-// A small city with traffic, and a player who takes cars out of it.
+inline void StartInACar(CityPlan&) {
+    Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+}
+
+// A small city with traffic, and a new player who takes cars out of it.
 class Thief {
 public:
     explicit Thief(WorldSimulationType world, const std::function<void(CityPlan&)>& edit = {},
                    PlayerControllerType controller = PlayerControllerType::BuiltIn, std::optional<Vec3> carStart = {})
         : City("Scenes/CityOnFoot", [&](CityPlan& plan) {
+              PlayerSession::Forget();
               static_cast<CityValues&>(plan) = {.Roads = {.Columns = 3, .Rows = 3}, .Cars = 150};
               auto& settings = dynamic_cast<GeneralSettingData&>(*plan.settings);
               settings.worldSimulationType = world;
