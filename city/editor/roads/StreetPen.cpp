@@ -261,6 +261,7 @@ std::string StreetPen::FindFault(RoadSegmentCreator& street) const {
 }
 
 void StreetPen::End(RoadTools& tools) {
+    wasRefused_ = false;
     if (!street_) return Finish(tools);
     std::vector<Vec3> line = points_;
     if (continues_ && end_) line.insert(line.begin(), *end_ == 0 ? before_.front().front() : before_.front().back());

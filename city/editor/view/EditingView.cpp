@@ -357,8 +357,11 @@ bool EditingView::Save(const std::string& path) {
         Say(fmt::format("A command writes {}, and would undo your changes. Type a name of your own at the upper left.", path));
         return false;
     }
-    EndPens();
-    if (pen_.IsDrawing()) return false;  // a street has no room, and the view says where
+    Report([&] {
+        EndPens();  // says where a street has no room
+        return std::string(pen_.IsDrawing() ? "The scene is not saved. Finish the street that you draw, or give it up." : "");
+    });
+    if (pen_.IsDrawing()) return false;
     if (AsksToReplace(path)) return false;
     bool isSaved = false;
     Report([&] {

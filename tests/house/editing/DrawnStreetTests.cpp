@@ -135,6 +135,10 @@ TEST_F(Editing, AStreetLeadsThroughJunctionsThatAreThere) {
 
     // Behind the junction, it crosses another street too near a corner.
     const std::vector<Vec3> street{{-80, 0, 80}, {60, 0, -60}, {136, 0, -170}};
+    Draw({street.rbegin(), street.rend()});
+    for (int again = 0; again < 2; ++again) Do("press Return\nsee \"no junction fits\"");
+    Do("click \"Save\"\nsee \"is not saved\"\npress Escape");
+    expectArms(Zero, 4);
     Draw(street);
     Do("see \"no junction fits\"\npress Escape");
     expectArms(Zero, 4);
