@@ -326,7 +326,7 @@ void StreetPen::EndInParts(RoadTools& tools, std::vector<StreetPart> parts) {
         } else {
             street_->drawnStreet.SetCustomPath(points_);
         }
-        EndWhole(tools, whole.points_);
+        EndWhole(tools, parts[i].Line);
         if (wasRefused_) {  // the rest of the line can be led elsewhere from here
             if (next) tools.Placer().DestroySegment(*next->Owner().Get<RoadSegment>());
             std::erase(arms.New, startsAt_);

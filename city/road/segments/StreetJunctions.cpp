@@ -390,12 +390,14 @@ bool IsOfStreet(const Path& path) {
     return path.IsExternal() || (road && !road->drawnStreet.Line().empty());
 }
 
-StreetWithoutRoom WithoutRoomAt(const PathWithin& path) {
-    const auto* road = path.Source->Owner().GetInParents<RoadSegmentCreator>();
+StreetWithoutRoom WithoutRoomAt(const PathWithin& path, const RoadParent& roads) {
+    auto* road = path.Source->Owner().GetInParents<RoadSegmentCreator>();
+    // Two drawn streets whose lanes cross, but not their middles.
+    const bool isBeside = !path.Crosses || (road && !path.Source->IsExternal() && DrawnCourse(*road, roads));
     const char* fixed = road && !path.Source->IsExternal() && road->Arms().size() > 2
                             ? "there is a junction already. End one street at it, and begin another one there"
                             : "there is a road that was placed, or a lane that was made by hand or closed to some";
-    if (path.Height <= HeadroomOnFoot) return {path.Middle(), path.Crosses ? fixed : ""};
+    if (path.Height <= HeadroomOnFoot) return {path.Middle(), isBeside ? "" : fixed};
     return {path.Middle(), fmt::format("a bridge has to be {:.1f} m high above all lanes, and is {:.1f} m", Headroom,
                                        std::floor(path.Height * 10) / 10)};
 }
@@ -430,7 +432,7 @@ std::vector<StreetWithoutRoom> FindPlacesWithoutRoom(RoadSegmentCreator& street)
     std::erase_if(paths,
                   [&](const PathWithin& path) { return isInJunction(path.First, path.Last) && IsOfStreet(*path.Source); });
     std::ranges::stable_partition(paths, &PathWithin::Crosses);
-    std::ranges::transform(paths, std::back_inserter(places), WithoutRoomAt);
+    for (const PathWithin& path : paths) places.push_back(WithoutRoomAt(path, *roads));
     return places;
 }
 

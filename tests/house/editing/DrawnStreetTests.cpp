@@ -281,6 +281,17 @@ TEST_F(Editing, AStreetThatLeadsOnThroughARoundedCornerCanEndThere) {
     Do("see \"beside the corner at -150, 0.\"");
 }
 
+TEST_F(Editing, AStreetIsNotSentToTheCornerThatItHasItself) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 480);
+    Do("click \"Draw a street\"");
+    Set("Lane count", "3");
+    for (const float x : {-150.0f, 60.0f}) Click({x, 0, 0});
+    for (const float x : {0.0f, 130.0f, 150.0f}) Draw({{x, 0, -110}, {x, 0, 110}});
+    Draw({{-100, 0, -60}, {190, 0, 85}});  // bends to the first junction, and finds no room for the next two
+    Do("see \"no junction fits\"");
+}
+
 TEST_F(Editing, AStreetThatIsDrawnAgainButLongerGoesOnFromItsOpenEnds) {
     struct Case {
         std::vector<std::vector<Vec3>> Streets;
@@ -470,6 +481,12 @@ TEST_F(Editing, AStreetNeedsRoomBesideAnother) {
     for (const float z : {0.0f, 10.0f}) Draw({{-100, 0, z}, {100, 0, z}});
     Do("see \"too close to another one\"");
     EXPECT_TRUE(view->Pen().IsDrawing());
+
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-200, 0, 0}, {-20, 0, -70}});
+    Draw({{-215, 0, -70}, {0, 0, -70}, {0, 0, -110}});  // only their lanes cross, before the bend
+    Do("see \"too close to another one\"");
 }
 
 TEST_F(Editing, AStreetReturnsToItselfOnlyWhereItGetsAJunction) {
