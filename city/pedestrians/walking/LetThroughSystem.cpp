@@ -14,11 +14,11 @@ namespace {
 enum class Side { Nearer, Other };  // of the passer's line
 
 // How far somebody who stands has to step to that side, so that nobody runs into him.
-Vec3 WayToLetPass(std::span<const Passer> passers, const Vec3& position, float radius, Side wanted) {
+Vec3 WayToLetPass(std::span<const PassingCharacter> passers, const Vec3& position, float radius, Side wanted) {
     constexpr float SameFloor = 1.5f;  // metres
     constexpr float Notice = 1;        // seconds before they would meet
     Vec3 step = Zero;
-    for (const Passer& passer : passers) {
+    for (const PassingCharacter& passer : passers) {
         const Vec3 way = position - passer.Position, pace = passer.Velocity;
         if (std::abs(way.y) > SameFloor) continue;
         const float speedSQ = LengthSquared(pace), seconds = speedSQ > 0 ? Dot(way, pace) / speedSQ : 0;

@@ -10,7 +10,7 @@
 namespace city {
 
 // A player, one of the band or an officer, who looks after nobody.
-struct Passer {
+struct PassingCharacter {
     Vec3 Position, Velocity;
     float Radius;
 };
@@ -25,13 +25,13 @@ public:
                 found_.push_back({at.Position, velocity ? Flat(velocity->Value) : Zero, collider ? collider->Radius : 0});
             });
     }
-    std::span<const Passer> Found() const { return found_; }
+    std::span<const PassingCharacter> Found() const { return found_; }
 
 private:
     Query<const LocalTransform, Maybe<const CircleColliderComponent>, Maybe<const VelocityComponent>, On<NpcTypeComponent>,
           Absent<StateComponent>>
         characters_;
-    std::vector<Passer> found_;
+    std::vector<PassingCharacter> found_;
 };
 
 }  // namespace city

@@ -75,7 +75,7 @@ void KeepApart(const Walker& walker, const NpcHashEntityComponent& other, const 
 }
 
 // At the moment when the two will be nearest. Who would meet face to face passes on the right.
-void PassBy(const Walker& walker, const Passer& other, float share, Yielding& yielding) {
+void PassBy(const Walker& walker, const PassingCharacter& other, float share, Yielding& yielding) {
     constexpr float FaceToFace = 0.05f, Soonest = 0.3f;
     const Vec3 way = Flat(other.Position - walker.Position), approach = walker.Velocity - other.Velocity;
     const float speedSQ = LengthSquared(approach), seconds = speedSQ > 0 ? Dot(way, approach) / speedSQ : 0;
@@ -95,7 +95,7 @@ void GetPast(const Walker& walker, const NpcHashEntityComponent& other, const Ve
     else if (ahead < walker.ToAim) standers.Add(Dot(way, walker.Right), ahead);
 }
 
-Yielding YieldTo(const PeopleGrid& people, std::span<const Passer> passers, const Walker& walker) {
+Yielding YieldTo(const PeopleGrid& people, std::span<const PassingCharacter> passers, const Walker& walker) {
     constexpr float SameFloor = 1.5f;
     Yielding yielding;
     Standers standers;
@@ -108,7 +108,7 @@ Yielding YieldTo(const PeopleGrid& people, std::span<const Passer> passers, cons
         return false;
     });
     // A runner would be through the reach in half a second. His steps are heard from behind, too.
-    for (const Passer& passer : passers)
+    for (const PassingCharacter& passer : passers)
         if (std::abs(passer.Position.y - walker.Position.y) <= SameFloor) PassBy(walker, passer, /*share=*/1, yielding);
     yielding.Round = standers.Find(2 * walker.Radius);
     return yielding;
