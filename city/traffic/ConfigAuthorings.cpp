@@ -92,7 +92,7 @@ COMPONENT(TrafficChangeLaneConfigAuthoring) {
     field("minChangeLaneOffset", &T::MinChangeLaneOffset)
         .Range(0, 20)
         .Unit("m")
-        .Help("How far ahead a standing car enters the other lane");
+        .Help("How far ahead a standing car enters the other lane. Near 0, it turns too sharply and may leave the road");
     field("maxChangeLaneOffset", &T::MaxChangeLaneOffset).Range(0, 20).Unit("m").Help("The same at the default lane speed");
     field("maxDistanceToEndOfPath", &T::MaxDistanceToEndOfPath)
         .Range(0, 25)
@@ -105,7 +105,7 @@ COMPONENT(TrafficChangeLaneConfigAuthoring) {
     field("minTargetLaneCarDistance", &T::MinTargetLaneCarDistance)
         .Range(0, 30)
         .Unit("m")
-        .Help("Gap to a standing car in the other lane");
+        .Help("Gap to a standing car in the other lane. Near 0, the two may touch");
     field("maxTargetLaneCarDistance", &T::MaxTargetLaneCarDistance)
         .Range(0, 30)
         .Unit("m")
