@@ -340,14 +340,13 @@ struct TrafficWayRoundComponent {
     // That it drives to, and one beyond. The first one moves along its lane, until it leaves that.
     std::array<Vec3, Legs + 1> Points;
     int Next = 0;
-    Entity Left;               // the car that it drives round
-    int Lane = -1;             // where that stands
-    int EndPath = -1;          // on which it is back
-    int Street = -1;           // the path from whose start the stretch is measured that it needs
-    float Begin = 0, End = 0;  // metres
-    float Out = 0;             // metres, where it leaves its lane
-    bool KeepsLane = false;    // it stays out of the oncoming lane, and nobody has to let it
-    bool MayWait = true;       // it is not in the oncoming lane now, where it would be in the way
+    Entity Left;             // the car that it drives round
+    int Lane = -1;           // where that stands
+    int EndPath = -1;        // on which it is back
+    int Street = -1;         // the path from whose start the stretch is measured that it needs
+    float Out = 0, End = 0;  // metres: where it leaves its lane, and is clear of the oncoming one
+    bool KeepsLane = false;  // it stays out of the oncoming lane, and nobody has to let it
+    bool MayWait = true;     // it is not in the oncoming lane now, where it would be in the way
 };
 
 // On a car that can only come back in the crossing, since the other one stands just before that. It asks for admission from

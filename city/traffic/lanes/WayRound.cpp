@@ -285,9 +285,8 @@ TrafficWayRoundComponent FollowWay(const StreetAhead& street, const WayRound& wa
     return {.Points = way.Points,
             .Next = way.First,
             .EndPath = street.At(way.End).Path,
-            .Begin = way.Begin,
-            .End = way.Clear,
             .Out = way.Out,
+            .End = way.Clear,
             .KeepsLane = way.KeepsLane};
 }
 
