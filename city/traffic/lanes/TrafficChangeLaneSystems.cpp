@@ -344,9 +344,6 @@ struct TrafficWaitForChangeLaneEventSystem : System {
                             .value_or(point);
             }
             if (!IsFree(*graph_, *obstacles_, *laneChange_, laneSpeed, car, request.TargetPathKey, point.Position)) return;
-            // It turns towards its point almost on the spot. To a near one, the tail of a bus would swing into the lane on its
-            // other side, where somebody may stand or come towards it.
-            constexpr float WayByLength = 1.5f;
             TrafficChangeLaneConfig longWay = *laneChange_;
             longWay.MinChangeLaneOffset = bounds.Size.z * WayByLength;
             if (Dot(point.Position - at.Position, at.Forward()) < longWay.MinChangeLaneOffset) {

@@ -28,6 +28,10 @@ struct LanePoint {
 int GetNodeAhead(const PathGraph& graph, int lane, const Vec3& position);
 // What somebody steers for now who keeps to a lane and never counts as arrived. Beyond its end he drives straight on.
 Vec3 GetPointFarAhead(const PathGraph& graph, int lane, const Vec3& position);
+// By a vehicle's length: the metres that it needs to come into another lane from a stand. It turns towards its point almost on
+// the spot. To a near one, the tail of a bus would swing into the lane on its other side, where somebody may stand or come
+// towards it.
+inline constexpr float WayByLength = 1.5f;
 // The lanes beside the one that a path belongs to, or leads into from a crossing.
 std::span<const int> GetLanesBeside(const PathGraph& graph, int path);
 // Whether there is one on which to get round a car that stands there, be it the oncoming lane.

@@ -58,6 +58,11 @@ bool IsCrossed(const WayRoundRoad& road, int way) {
     });
 }
 
+bool HasRoomOn(const WayRoundRoad& road, int way, Entity car) {
+    return road.Obstacles.Crossroads->HasRoom({.Cars = *road.Obstacles.Cars, .Graph = road.Graph, .Config = road.Config}, way,
+                                              road.SizeOf(car).z);
+}
+
 // How far a car has to go back on its way over a crossing, to where another one begins to lead elsewhere.
 static float MetresPastFork(const PathGraph& graph, int own, int other, const Vec3& place) {
     constexpr float Apart = 0.6f, Step = 0.5f;  // metres
@@ -77,11 +82,10 @@ bool TakeOtherWayInCrossing(const WayRoundRoad& road, Entity car) {
     if (!road.StandsInCrossing(car) || streets.empty() || !road.Entities.Has<TrafficDefaultTag>(car)) return false;
     const LocalTransform at = road.Entities.Get<const LocalTransform>(car);
     const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
-    const TrafficCrossroads::Road roads{.Cars = *road.Obstacles.Cars, .Graph = road.Graph, .Config = road.Config};
     for (const int way : road.Graph.GetConnectedPaths(streets.front())) {
         const float back = MetresPastFork(road.Graph, own, way, at.Position);
         if (way == own || back > Farthest || !road.Graph.GetPathData(way).IsAvailable(group) || IsBlocked(road, way) ||
-            IsCrossed(road, way) || !road.Obstacles.Crossroads->HasRoom(roads, way, road.SizeOf(car).z))
+            IsCrossed(road, way) || !HasRoomOn(road, way, car))
             continue;
         if (back > 0 && !BackUp(road, car, back)) return false;
         TrafficChangeLaneUtils::PutOnto(road.Entities, car, way, at.Position - at.Forward() * back);

@@ -15,4 +15,7 @@ bool TakeOtherWayInCrossing(const WayRoundRoad& road, Entity car);
 // Whether somebody is on a way that crosses this one, or is about to be.
 bool IsCrossed(const WayRoundRoad& road, int way);
 
+// Whether a car that takes this way over a crossing finds room behind that.
+bool HasRoomOn(const WayRoundRoad& road, int way, Entity car);
+
 }  // namespace city

@@ -13,14 +13,15 @@ namespace city {
 // Whether a car waits behind one that was left, and has enough of its street before it to change lanes there. Only at a line it
 // can't back up for that.
 static bool StandsBehind(const WayRoundRoad& road, const LeftCar& left, const CarHashEntityComponent& car) {
-    constexpr float Farthest = 14, WayByLength = 1.5f;  // metres
+    constexpr float Farthest = 14;  // metres
     const auto* path = road.Entities.TryGet<const TrafficPathComponent>(car.Entity);
     if (!path || !road.Graph.Exist(path->CurrentGlobalPathIndex)) return false;
     const Vec3 offset = Conjugate(car.Rotation) * (left.Position - car.Position);
     const float ahead = offset.z - (car.BoundsSize.z + left.Size.z) / 2;
     const bool isInWay = std::abs(offset.x) < (car.BoundsSize.x + left.Size.x) / 2 || IsHeldBy(road, left.Self, car.Entity);
     return ahead > 0 && ahead < Farthest && isInWay &&
-           (road.Graph.GetDistanceToEnd(path->CurrentGlobalPathIndex, car.Position) > WayByLength * car.BoundsSize.z ||
+           (road.Graph.GetDistanceToEnd(path->CurrentGlobalPathIndex, car.Position) >
+                TrafficChangeLaneUtils::WayByLength * car.BoundsSize.z ||
             !road.Obstacles.Crossroads->GateOf(path->CurrentGlobalPathIndex)) &&
            road.HasStopped(car.Entity) && MaySetOut(road.Entities, car.Entity);
 }
@@ -88,11 +89,10 @@ void AskForGap(const WayRoundRoad& road, Entity left, Entity car, int lane) {
 static bool TakeWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity car, int own) {
     EntityManager& entities = road.Entities;
     const TrafficGroupType group = entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
-    const TrafficCrossroads::Road roads{.Cars = *road.Obstacles.Cars, .Graph = road.Graph, .Config = road.Config};
     for (const int lane : road.Graph.GetParallelPaths(own)) {
         const PathData& data = road.Graph.GetPathData(lane);
         const bool isFull = data.HasOption(PathOptions::EnterOfCrossroad) &&  // in a street, others make room
-                            !road.Obstacles.Crossroads->HasRoom(roads, lane, road.SizeOf(car).z);
+                            !HasRoomOn(road, lane, car);
         if (!data.IsAvailable(group) || IsCrossed(road, lane) || isFull || IsLaneTaken(road, left, lane, car)) continue;
         const auto way = FindWayBeside(road, left, car, lane);
         if (!way) continue;
@@ -115,10 +115,10 @@ static bool TakeWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity 
 
 // How much farther back a car has to stand to change lanes before its piece of the street ends.
 static float MetresTooNearToEnd(const WayRoundRoad& road, Entity car) {
-    constexpr float WayByLength = 1.5f, Slack = 0.5f;  // metres
+    constexpr float Slack = 0.5f;  // metres
     const float shortest = road.Entities.Single<TrafficChangeLaneConfigReference>().Config->MinChangeLaneOffset;
     const Vec3& position = road.Entities.Get<const LocalTransform>(car).Position;
-    return std::max(road.SizeOf(car).z * WayByLength, shortest) + Slack -
+    return std::max(road.SizeOf(car).z * TrafficChangeLaneUtils::WayByLength, shortest) + Slack -
            road.Graph.GetDistanceToEnd(road.PathOf(car), position);
 }
 
@@ -177,9 +177,43 @@ static float MetresTooNearToChange(const WayRoundRoad& road, const LeftCar& left
     return nearest - ahead + (left.Size.z + length) / 2;
 }
 
+static void LeaveCrossing(const WayRoundRoad& road, const LeftCar& left, Entity car) {
+    const bool keepsRoute = !road.Entities.Has<TrafficDefaultTag>(car);
+    if (keepsRoute || !TakeWayBeside(road, left, car, road.PathOf(car))) TakeOtherWayInCrossing(road, car);
+}
+
+// In a street. Cars that are no longer than `longest` mostly change over by themselves, so these have found too little room.
+static void ChangeLanesBehind(const WayRoundRoad& road, const LeftCar& left, Entity car, float longest) {
+    constexpr float Aside = 2.5f, Slack = 0.4f;  // metres
+    const Vec3 size = road.SizeOf(car), position = road.Entities.Get<const LocalTransform>(car).Position;
+    const bool keepsRoute = !road.Entities.Has<TrafficDefaultTag>(car);
+    const float mostAside = size.z <= longest ? -Slack : keepsRoute ? INFINITY : 0;
+    const auto isFree = [&](int lane) {
+        const Vec3 onLane = road.Graph.GetClosestPoint(lane, position), side = NormalizedSafe(Flat(onLane - position));
+        if (FindMetresBeside(left, size, onLane, side) > mostAside) return false;
+        return std::ranges::none_of(road.Left, [&](const LeftCar& other) {
+            return Distance(road.Graph.GetClosestPoint(lane, other.Position), other.Position) < Aside;
+        });
+    };
+    const int own = road.PathOf(car);
+    const auto lanes = road.Graph.GetParallelPaths(own);
+    const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
+    const auto lane = std::ranges::find_if(
+        lanes, [&](int beside) { return road.Graph.GetPathData(beside).IsAvailable(group) && isFree(beside); });
+    if (lane != lanes.end()) {
+        const bool endsAtLine = road.Obstacles.Crossroads->GateOf(own);
+        const float tooNear = std::max(MetresTooNearToChange(road, left, car), endsAtLine ? 0 : MetresTooNearToEnd(road, car));
+        if (tooNear > 0) return BackUpFrom(road, left, car, tooNear);
+        const bool isSent = keepsRoute ? TrafficDiversions::Take(road.Entities, car, TrafficDiversions::Blocked::Lane, isFree)
+                                       : TrafficChangeLaneUtils::SendOnto(road.Entities, car, *lane);
+        if (isSent) return;
+    }
+    if (keepsRoute || !TakeWayBeside(road, left, car, own)) ChangeLanesFromLine(road, left, car);
+}
+
 void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
-    constexpr float Near = 45, Aside = 2.5f, Slack = 0.4f;  // metres; the first one may stand before a wide crossing
-    constexpr float Patience = 8;                           // seconds until anybody gives his way up
+    constexpr float Near = 45;     // metres; the first one may stand before a wide crossing
+    constexpr float Patience = 8;  // seconds until anybody gives his way up
     const float longest = road.Entities.Single<TrafficChangeLaneConfigReference>().Config->MaxLength;
     std::vector<Entity> waiting, atLine;
     road.AllCars.Near(left.Position, Near, [&](const CarHashEntityComponent& car) {
@@ -195,36 +229,8 @@ void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
     });
     for (const Entity car : atLine) ChangeLanesFromLine(road, left, car);
     for (const Entity car : waiting) {
-        const Vec3 size = road.SizeOf(car);
-        const bool keepsRoute = !road.Entities.Has<TrafficDefaultTag>(car);
-        if (road.StandsInCrossing(car)) {
-            if (keepsRoute || !TakeWayBeside(road, left, car, road.PathOf(car))) TakeOtherWayInCrossing(road, car);
-            continue;
-        }
-        const Vec3 position = road.Entities.Get<const LocalTransform>(car).Position;
-        const float mostAside = size.z <= longest ? -Slack : keepsRoute ? INFINITY : 0;
-        const auto isFree = [&](int lane) {
-            const Vec3 onLane = road.Graph.GetClosestPoint(lane, position), side = NormalizedSafe(Flat(onLane - position));
-            if (FindMetresBeside(left, size, onLane, side) > mostAside) return false;
-            return std::ranges::none_of(road.Left, [&](const LeftCar& other) {
-                return Distance(road.Graph.GetClosestPoint(lane, other.Position), other.Position) < Aside;
-            });
-        };
-        const auto lanes = road.Graph.GetParallelPaths(road.PathOf(car));
-        const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
-        const auto lane = std::ranges::find_if(
-            lanes, [&](int beside) { return road.Graph.GetPathData(beside).IsAvailable(group) && isFree(beside); });
-        const bool endsAtLine = road.Obstacles.Crossroads->GateOf(road.PathOf(car));
-        const float tooNear = std::max(MetresTooNearToChange(road, left, car), endsAtLine ? 0 : MetresTooNearToEnd(road, car));
-        if (lane != lanes.end() && tooNear > 0) {
-            BackUpFrom(road, left, car, tooNear);
-            continue;
-        }
-        const bool isSent = lane != lanes.end() &&
-                            (keepsRoute ? TrafficDiversions::Take(road.Entities, car, TrafficDiversions::Blocked::Lane, isFree)
-                                        : TrafficChangeLaneUtils::SendOnto(road.Entities, car, *lane));
-        if (isSent || (!keepsRoute && TakeWayBeside(road, left, car, road.PathOf(car)))) continue;
-        ChangeLanesFromLine(road, left, car);
+        if (road.StandsInCrossing(car)) LeaveCrossing(road, left, car);
+        else ChangeLanesBehind(road, left, car, longest);
     }
 }
 
