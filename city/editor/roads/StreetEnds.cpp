@@ -101,6 +101,17 @@ static void LeaveOutTooNear(std::vector<Vec3>& line, const TrafficNode& end, flo
     if (line.size() > 1 && isNear && radius < TurningRadius && radiusTo(line[1]) > radius) line.erase(line.begin());
 }
 
+void EndAhead(std::vector<Vec3>& line, const TrafficNode& arm, const DrawnStreet& street) {
+    constexpr float Shortest = 24, Farthest = 60;  // metres
+    const Vec3 place = arm.Owner().Position(), ahead = arm.Owner().Forward(), &end = line.back();
+    if (line.size() > 2 || DrawnEnd::Of(&arm) || Distance(place, end) > Farthest) return;
+    const float metres = Dot(end - place, ahead);
+    std::vector<Vec3> bent = LeadAway(arm, end);
+    bent.push_back(end);
+    if (metres > 0 && TightestRadius(street.Rounded(bent)) >= street.RadiusForLongVehicles()) return;
+    line.back() = place + ahead * std::max(metres, Shortest);
+}
+
 MovedEnd LeadOn(std::vector<Vec3>& line, TrafficNode& end, const TrafficNode& own) {
     const float gap = GapBetween(end, own);
     const Vec3 place = end.Owner().Position(), room = StretchToGive(end);

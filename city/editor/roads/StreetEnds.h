@@ -8,6 +8,7 @@
 
 namespace city {
 
+class DrawnStreet;
 class RoadSegmentCreator;
 class RoadSegmentPlacer;
 class TrafficNode;
@@ -21,6 +22,10 @@ bool LiesAhead(const TrafficNode& node, const Vec3& point);
 // line with that node where the street turns to the point. The lanes have `gap` metres to fan out and merge; it may begin
 // `given` metres nearer, or behind the node.
 std::vector<Vec3> LeadAway(const TrafficNode& node, const Vec3& next, float gap = RoomToMerge, float given = 0);
+
+// A junction's arm may begin beyond the point to which a street was led from it, or right beside that. Without room for a bend,
+// the street ends straight ahead of the arm.
+void EndAhead(std::vector<Vec3>& line, const TrafficNode& arm, const DrawnStreet& street);
 
 // A line that begins at the end of another road leads on from there. Where it turns, a drawn street gives way to its bend, so
 // that the two run as if they had been drawn in one go.

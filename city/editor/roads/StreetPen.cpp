@@ -396,6 +396,7 @@ std::vector<MovedEnd> StreetPen::LeadFromOthers(std::vector<Vec3> line) {
         const Vec3 place = node->Owner().Position();
         const bool isLast = Distance(line.back(), place) < Distance(line.front(), place);
         if (isLast) std::ranges::reverse(line);
+        if (!startsAt_ || !endsAt_) EndAhead(line, *node, street_->drawnStreet);
         moved.push_back(LeadOn(line, *node, *street_->TryToGetNode(0)));
         if (isLast) std::ranges::reverse(line);
     }

@@ -25,13 +25,16 @@ float DrawnStreet::HalfWidth() const {
     return std::max(segment_.TryToGetNode(0)->CalculatedRouteWidth(), toFootpath) + HalfCar;
 }
 
+float DrawnStreet::RadiusForLongVehicles() const {
+    // Where lanes lie side by side, cars touch and people stand in the way before the inner lane has no room at all.
+    return LeastRadius() + (segment_.laneCount > 1 ? StreetBend::Spare / 2 : 0);
+}
+
 std::vector<Vec3> DrawnStreet::FindSharpBends() const {
     const std::vector<Vec3> points = Line();
     if (points.empty()) return {};
-    // Where lanes lie side by side, cars touch and people stand in the way before the inner lane has no room at all.
     // The line of a street with parking places is found from its lanes, and a little rougher than it was drawn.
-    const float share = CustomPath() ? 1 : 0.75f,
-                least = share * (LeastRadius() + (segment_.laneCount > 1 ? StreetBend::Spare / 2 : 0));
+    const float least = (CustomPath() ? 1 : 0.75f) * RadiusForLongVehicles();
     std::vector<Vec3> bends;
     for (size_t i = 1, last = 0; i + 1 < points.size(); ++i) {
         if (StreetBend::RadiusAt(points, i) >= least) continue;

@@ -181,6 +181,32 @@ TEST_F(Editing, AStreetThroughAJunctionEndsWhereItWasClicked) {
     }
 }
 
+TEST_F(Editing, AStreetThatEndsRightBehindAJunctionLeavesThatStraight) {
+    const struct {
+        const char* Lanes;
+        Vec3 Start, End;
+    } cases[] = {{"2", {-150, 0, -116}, {32, 0, 25}},  // its arm begins farther out
+                 {"3", {-75, 0, -130}, {32, 0, 55}},   // and here beside that place
+                 {"2", Zero, {16, 0, 28}},
+                 {"3", {32, 0, 25}, Zero}};
+    for (const auto& [lanes, start, end] : cases) {
+        SCOPED_TRACE(fmt::format("{} lanes from {}", lanes, start.x));
+        Open("Mine/New");
+        Show(Zero, 480);
+        log.Clear();
+        for (const auto& [from, to] :
+             {std::pair(Vec3(-150, 0, 0), Vec3(150, 0, 0)), {{0, 0, -130}, {0, 0, 130}}, {start, end}}) {
+            Do("press Escape\nclick \"Draw a street\"");
+            Set("Lane count", lanes);
+            Click(from);
+            Click(to);
+            Do("press Return");
+        }
+        EXPECT_EQ(OpenEnds(), start == Zero || end == Zero ? 5 : 6);
+        for (const LogLine& line : log.Lines()) EXPECT_LT(line.Level, LogLevel::Warning) << line.Text;
+    }
+}
+
 TEST_F(Editing, AJunctionOfWideStreetsKeepsThemWhenItGrows) {
     Open("Mine/New");
     Show(Zero, 480);
