@@ -261,11 +261,28 @@ static bool IsOnlyWayOfItsLane(const Path& path) {
     return lane && lane->paths.size() == 1 && node->Lanes(path.IsExternal()).size() > 1;
 }
 
+// Two segments get all lanes between them by themselves, and would get a single one back. So the whole street goes.
+void RoadTools::DeleteStreetFrom(TrafficNode& node) {
+    TrafficNode& end = *EndOfStreet(node);
+    if (RoadSegmentCreator* street = CreatorOf(end); street && IsStreet(*street))
+        return DeleteSegment(*street->Owner().Get<RoadSegment>());
+    const std::vector<MovedEnd> ends = StreetEndsBeyond({&node, &end});
+    TellOfLostStops({&node});
+    node.LeaveNeighbour();
+    KeepGap({node, end});
+    Connect();
+    TellOfOpenEnds(ends);
+}
+
 Object* RoadTools::DeletePath(Path& path) {
     RoadSegmentCreator* creator = CreatorOf(path);
     const auto isPlace = [&](const Ref<TrafficNode>& node) { return node && creator->IsParkingPlace(*node); };
     if (creator && IsStreet(*creator) && !isPlace(path.sourceTrafficNode) && !isPlace(path.connectedTrafficNode))
         return Delete(*creator);  // a click on a street picks one of its lanes
+    if (path.IsExternal() && !path.sourceTrafficNode->lockPathAutoCreation && EndOfStreet(*path.sourceTrafficNode)) {
+        DeleteStreetFrom(*path.sourceTrafficNode);
+        return nullptr;
+    }
     if (IsOnlyWayOfItsLane(path)) {
         Log::Information("Its lane has no other way. Cars would stand there.");
         return &path;

@@ -86,6 +86,7 @@ private:
     Object* DeletePath(Path& path);
     void DeletePedestrianNode(PedestrianNode& node);
     void DeleteSegment(RoadSegment& segment);
+    void DeleteStreetFrom(TrafficNode& node);  // to the next segment
     void LetGo(Object& picked);
     void MoveArm(TrafficNode& arm, RoadSegmentCreator& segment, const Vec3& position);
     bool MoveAlongStreet(TrafficNode& node, RoadSegmentCreator& segment, const Vec3& position);  // false: it moves freely

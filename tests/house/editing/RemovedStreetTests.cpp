@@ -64,6 +64,18 @@ TEST_F(Editing, AStreetThatIsDeletedBetweenTwoStopsLeavesAGap) {
     EXPECT_EQ(OpenEnds(), 2);
 }
 
+TEST_F(Editing, AStreetThatSegmentsGotByThemselvesStaysDeleted) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 400);
+    Click({60, 0, 122});
+    Do("press Delete");
+    EXPECT_EQ(OpenEnds(), 2);
+    Do("press F5");
+    Open("Mine/SmallCity");
+    view->Edit([&] { view->Tools().ConnectAndBake(); });
+    EXPECT_EQ(OpenEnds(), 2);
+}
+
 TEST_F(Editing, AStreetThatIsDeletedBetweenTwoJunctionsCanBeDrawnBack) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
