@@ -132,15 +132,24 @@ static void WarnOfStreetAgainst(const TrafficNode& node) {
         PathInScene(node), place.x, place.z);
 }
 
-// All other arms of the junction are one-way streets that lead to it.
+// What gives cars a way on that come to this arm and find none.
+static const char* AdviceOnWayOn(const TrafficNode& node) {
+    const auto* segment = node.Owner().GetInParents<RoadSegmentCreator>();
+    const std::vector<TrafficNode*> arms = segment ? segment->Arms() : std::vector<TrafficNode*>();
+    const auto canLeadOn = [&](const TrafficNode* arm) { return arm != &node && arm->HasLeftLanes(); };
+    if (arms.size() == 1) return "Pick its segment, and \"Add an arm\", or delete that, too.";
+    if (std::ranges::none_of(arms, canLeadOn)) return "Turn one of the one-way streets there.";
+    return segment->IsCustom(/*includeStraight=*/false) ? "Pick its segment, and \"Make paths anew\"."
+                                                        : "Pick its segment, and \"Recalculate\".";
+}
+
 static void WarnOfNoWayOn(const TrafficNode& node) {
     const TrafficNode* before = NeighbourOf(node);
     const bool isEmpty = node.HasRightLanes() && !node.GetAnyPath(/*external=*/false) && !node.IgnoreEmptyLanes();
     if (!isEmpty || !before || !before->GetAnyPath(/*external=*/true)) return;
     const Vec3 place = node.Owner().Position();
-    Log::Warning(
-        "Cars that come to {} at {:.0f}, {:.0f} find no street that leads on, and vanish. Turn one of the one-way streets there.",
-        PathInScene(node), place.x, place.z);
+    Log::Warning("Cars that come to {} at {:.0f}, {:.0f} find no street that leads on, and vanish. {}", PathInScene(node),
+                 place.x, place.z, AdviceOnWayOn(node));
 }
 
 bool WarnOfBends(const TrafficNode& node) { return WarnOfKink(node) || WarnOfTightBend(node); }

@@ -127,6 +127,23 @@ TEST_F(Editing, AJunctionFromWhichNoStreetLeadsOnIsNamed) {
     Do(fmt::format("gone {0}\nclick \"Should revert direction\"\nsee {0}", fault));
 }
 
+TEST_F(Editing, ACornerWithoutAWayOnIsNamedWithWhatMendsIt) {
+    for (const std::string mend : {"Add an arm", "Recalculate", "Make paths anew"}) {
+        Open("Scenes/SmallCity");
+        Show({100, 0, 100}, 300);
+        Click({124, 0, 124});
+        auto& corner = Picked<RoadSegmentCreator>();
+        if (mend == "Make paths anew") corner.ConvertToCustom();
+        TrafficNode& arm = *corner.Arms()[0];
+        view->Pick(mend == "Add an arm" ? static_cast<Object*>(&arm) : arm.GetAnyPath(/*external=*/false));
+        Do(fmt::format("press Delete\nsee \"find no street that leads on\"\nsee \"{}\"", mend));
+        view->Pick(&corner);
+        log.Clear();
+        Do(fmt::format("click \"{}\"\npress F5", mend));
+        EXPECT_FALSE(log.Contains("find no street")) << mend;
+    }
+}
+
 TEST_F(Editing, AnArmWhoseStreetWentWithAnotherJunctionIsNamed) {
     Open("Scenes/SmallCity");
     Show({0, 0, 100}, 300);
