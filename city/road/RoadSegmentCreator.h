@@ -124,6 +124,7 @@ public:
     void OpenDeadEnds();                  // cars vanish at the end of a street that leads nowhere, and at no other
     TrafficNode* CreateSimpleNode();      // the same without light and crosswalk
     void DestroyNode(TrafficNode& node);  // with the paths and walkways that lead to it
+    void DestroyArm(TrafficNode& arm);    // the same. Lanes that only led there get another way, if there is one
     ParkingLineBuilder& Parking();        // is added to the segment on first use
     bool IsParkingPlace(const TrafficNode& node) const;
     bool HasParkingPlaces() const;  // new lanes would get new paths, in place of those into the places

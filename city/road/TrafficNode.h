@@ -87,6 +87,7 @@ public:
     Path* TryToGetPath(int sourceLaneIndex, int targetLaneIndex, const TrafficNode& targetNode, bool external) const;
     Path* GetAnyPath(bool external) const;
     bool HasAtleastOneLane() const;
+    bool HasLaneWithoutWay() const;  // into its segment. False where no lane leads on, so that cars vanish
 
     // False when the lane holds the path already, or when a one-way node has no lanes on that side. Lane ids are given
     // anew by the next bake.

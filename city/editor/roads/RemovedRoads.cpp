@@ -184,7 +184,7 @@ Object* RoadTools::DeleteArm(TrafficNode& arm, RoadSegmentCreator& segment) {
     const std::vector<MovedEnd> ends = StreetEndsBeyond({&arm});
     const std::vector<Ref<TrafficNode>> others = ArmsBeyond({&arm});
     segment.ConvertToCustom();
-    segment.DestroyNode(arm);
+    segment.DestroyArm(arm);
     if (wasConnected) Connect();
     if (DestroyStumps(beyond, Placer())) Connect();
     RememberLostStreets(others);

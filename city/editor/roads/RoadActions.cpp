@@ -48,14 +48,17 @@ bool CanGetArm(const Creator& creator) { return !IsDrawn(creator) && !creator.Ha
 bool CanMakePaths(const Creator& creator) { return IsHandMade(creator) && CanGetArm(creator); }
 
 void MakeRoomForLanes(Creator& junction) {
-    const auto placesOfArms = [&] {
-        std::vector<Vec3> places;
-        for (const TrafficNode* arm : junction.Arms()) places.push_back(arm->Owner().Position());
-        return places;
+    const auto placesAndWays = [&] {
+        std::vector<std::pair<Vec3, int>> arms;
+        for (const TrafficNode* arm : junction.Arms()) {
+            int& ways = arms.emplace_back(arm->Owner().Position(), 0).second;
+            TrafficNodeExtension::IteratePaths(*arm, /*external=*/false, [&](const Path&) { ++ways; });
+        }
+        return arms;
     };
-    const std::vector<Vec3> before = placesOfArms();
+    const auto before = placesAndWays();
     View().Tools().MakeRoomForLanes(junction);
-    if (placesOfArms() != before) return;
+    if (placesAndWays() != before) return;
     Log::Information("{} has room for its lanes. To give an arm more of them, pick its blue node and set \"Lane count\".",
                      PathInScene(junction));
 }

@@ -133,6 +133,11 @@ Path* TrafficNode::GetAnyPath(bool external) const {
 
 bool TrafficNode::HasAtleastOneLane() const { return !lanes.empty() && !lanes[0].paths.empty() && lanes[0].paths[0]; }
 
+bool TrafficNode::HasLaneWithoutWay() const {
+    const auto isEmpty = [](const LaneArray& lane) { return lane.paths.empty(); };
+    return !lanes.empty() && (std::ssize(lanes) < GetLaneCount(/*external=*/false) || std::ranges::any_of(lanes, isEmpty));
+}
+
 bool TrafficNode::AddPath(Path& path, int laneIndex, bool reparent, bool external, bool lockAutoPath) {
     if (external ? !HasLeftLanes() : !HasRightLanes()) {
         Log::Error("Trying to add '{}' type path '{}' to an IsOneWay {} & IsEndOfOneWay {} TrafficNode '{}'",

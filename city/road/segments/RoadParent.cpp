@@ -58,7 +58,10 @@ void RoadParent::ConnectSegments(float waypointOffset, bool multiAngle, float ma
     missingStreets_ = RemoveStreetsToTakenNodes(Owner().GetAllInChildren<TrafficNode>());
     std::ranges::move(RemoveStreetsThatCross(Owner().GetAllInChildren<RoadSegment>()), std::back_inserter(missingStreets_));
     RemoveWalkwaysOnStreets(Owner().GetAllInChildren<TrafficNode>());
-    for (auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) creator->OpenDeadEnds();
+    for (auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) {
+        creator->JoinLanesLeftOver();  // earlier versions saved junctions with lanes that had lost their only way
+        creator->OpenDeadEnds();
+    }
     UpdateRoundabouts(*this);
 }
 

@@ -141,6 +141,15 @@ void RoadSegmentCreator::SpreadArms() {
     }
 }
 
+void RoadSegmentCreator::DestroyArm(TrafficNode& arm) {
+    std::vector<TrafficNode*> others = Arms();
+    std::erase_if(others, [&](const TrafficNode* other) { return other == &arm || other->lanes.empty(); });
+    DestroyNode(arm);
+    for (TrafficNode* other : others) other->lanes.resize(static_cast<size_t>(other->laneCount));
+    JoinLanesLeftOver();
+    for (TrafficNode* other : others) other->ForgetLostPaths();
+}
+
 void RoadSegmentCreator::OpenDeadEnds() {
     using enum TrafficNodeType;
     const std::vector<TrafficNode*> arms = Arms();

@@ -77,11 +77,13 @@ void RoadSegmentCreator::JoinLanesLeftOver() {
     const int count = static_cast<int>(createdTrafficNodes.size());
     for (int from = 0; from < count; ++from) {
         TrafficNode* source = TryToGetNode(from);
+        if (!source || !source->HasLaneWithoutWay()) continue;
         std::vector<int> exits;
         for (int to = 0; to < count; ++to) {
             if (to != from && TryToGetNode(to) && TryToGetNode(to)->HasLeftLanes()) exits.push_back(to);
         }
-        if (!source || exits.empty()) continue;
+        if (exits.empty()) continue;
+        source->lanes.resize(std::max(source->lanes.size(), static_cast<size_t>(source->laneCount)));
         const auto bend = [&](int to) { return std::abs(GetSignedAngleRelativeNextTrafficNode(from, to)); };
         const int to = std::ranges::min(exits, {}, bend);
         const bool isLeft = GetSignedAngleRelativeNextTrafficNode(from, to) < 0;

@@ -76,6 +76,27 @@ TEST_F(Editing, AStreetThatSegmentsGotByThemselvesStaysDeleted) {
     EXPECT_EQ(OpenEnds(), 2);
 }
 
+TEST_F(Editing, EachLaneLeadsOnWithoutTheArmToWhichItLed) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    for (const Vec3& way : {Vec3(100, 0, 0), Vec3(0, 0, 80)}) {
+        Do("press Escape\nclick \"Draw a street\"");
+        Click(-way);
+        Click(way);
+        Set("Lane count", "3");
+        Do("press Return");
+    }
+    Click({0, 0, 0});
+    auto& junction = Picked<RoadSegmentCreator>();
+    view->Pick(junction.Arms().front());
+    Do("press Delete");
+    ASSERT_EQ(junction.Arms().size(), 3);
+    for (const TrafficNode* arm : junction.Arms()) {
+        ASSERT_EQ(arm->lanes.size(), 3);
+        for (const LaneArray& lane : arm->lanes) EXPECT_FALSE(lane.paths.empty()) << arm->Name();
+    }
+}
+
 TEST_F(Editing, AStreetThatIsDeletedBetweenTwoJunctionsCanBeDrawnBack) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
