@@ -291,15 +291,19 @@ static bool IsSomebodyLetThrough(const WayRoundRoad& road, const StreetAhead& st
 // Somebody may have left his car before one that is in the crossing already. Nobody is kept out of that then, so it waits for
 // those who are about to come over the ground that it needs there.
 bool IsSomebodyOnWayInCrossing(const WayRoundRoad& road, Entity car, std::span<const Vec3> points) {
-    constexpr float Near = 30;  // metres
-    constexpr float Apart = 3;  // metres between the lines that two cars follow
+    constexpr float Near = 30;     // metres
+    constexpr float Apart = 3;     // metres between the lines that two cars follow
+    constexpr float Patience = 8;  // seconds until somebody who stands there doesn't count as coming any more
     if (!road.StandsInCrossing(car)) return false;
     const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
     bool found = false;
     road.AllCars.Near(at.Position, Near, [&](const CarHashEntityComponent& other) {
         const auto* speed = road.Entities.TryGet<const SpeedComponent>(other.Entity);
         const auto* path = road.Entities.TryGet<const TrafficPathComponent>(other.Entity);
-        if (!speed || !path || speed->Value <= Creeping || Dot(other.Rotation * Forward, at.Forward()) >= 0) return false;
+        if (!speed || !path || Dot(other.Rotation * Forward, at.Forward()) >= 0) return false;
+        // He may only let others pass before he turns.
+        const auto* stuck = road.Entities.TryGet<const TrafficStuckInfoComponent>(other.Entity);
+        if (speed->Value <= Creeping && !(stuck && stuck->HeldSeconds < Patience)) return false;
         const int theirs = path->CurrentGlobalPathIndex;
         if (!road.Graph.Exist(theirs) || !road.Graph.GetPathData(theirs).HasOption(PathOptions::EnterOfCrossroad)) return false;
         const float toEnd = road.Graph.GetDistanceToEnd(theirs, other.Position) + other.BoundsSize.z / 2;
