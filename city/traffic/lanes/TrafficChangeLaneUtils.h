@@ -65,6 +65,10 @@ void Finish(const PathGraph& graph, const RuntimePathDataRef& lanes, const Local
             TrafficDestinationComponent& destination, TrafficPathComponent& path, TrafficChangeLaneComponent& changeLane,
             TrafficTargetDirectionComponent& direction, SpeedComponent& speed);
 
+// The car has come back to the path that it left.
+void KeepToPath(const PathGraph& graph, TrafficPathComponent& path, SpeedComponent& speed);
+void KeepToPath(EntityManager& entities, Entity car);
+
 // The car goes on along another path, from a place on that.
 void PutOnto(EntityManager& entities, Entity car, int path, const Vec3& place);
 

@@ -6,6 +6,7 @@
 #include "city/traffic/lanes/WayRoundDetours.h"
 #include "city/traffic/lanes/WayRoundLanes.h"
 #include "city/traffic/lanes/WayRoundPeople.h"
+#include "city/traffic/lanes/WayRoundStandoffs.h"
 #include "city/traffic/lanes/WayRoundStops.h"
 #include "city/traffic/lanes/WayRoundTurns.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
@@ -24,7 +25,7 @@
 //     does nobody come, or do they let him through?           WayRoundOncoming.cpp
 //
 // Then he sets out, and this file leads him from point to point. Where another lane is free, drivers change over by themselves;
-// WayRoundLanes.cpp helps those who can't.
+// WayRoundLanes.cpp helps those who can't. Whoever meets somebody on his way all the same backs up: WayRoundStandoffs.cpp.
 namespace city {
 
 struct TrafficObstacleSystem;
@@ -45,6 +46,7 @@ struct TrafficWayRoundSystem : System {
           TrafficChangeLaneComponent, On<TrafficTag, HasDriverTag, TrafficChangingLaneEventTag>>
         onWay_;
     Query<On<TrafficWayRoundComponent>, NotOn<TrafficChangingLaneEventTag>> arrived_;
+    Query<On<TrafficStuckInfoComponent, TrafficPathComponent, TrafficTag, HasDriverTag>> drivers_;
     Query<On<TrafficNeedsExitComponent>> needExit_;
     Query<On<TrafficGetsRoundComponent>> getRound_;
     Singleton<PathGraph> graph_;
@@ -59,7 +61,8 @@ struct TrafficWayRoundSystem : System {
     void OnUpdate() override {
         for (const Entity car : arrived_.Snapshot()) Entities().Remove<TrafficWayRoundComponent>(car);
         FindStanding();
-        if (standing_.empty() && onWay_.IsEmpty()) {
+        const std::vector<Entity> stuck = FindStuckBesideLane();
+        if (standing_.empty() && onWay_.IsEmpty() && stuck.empty()) {
             EndRequests();
             return queues_.clear();
         }
@@ -83,6 +86,7 @@ struct TrafficWayRoundSystem : System {
         }
         for (const LeftCar& left : standing_) SendToLaneBeside(road, left);
         for (const Entity person : onFoot_.Snapshot()) CreepPast(road, person);
+        for (const Entity car : stuck) EndStandoff(road, car);
         // Somebody may also be kept out of a crossing by a car that stands beside his way, or that closes the street behind.
         for (const TrafficCrossroads::Gate* gate : obstacles_->Crossroads->BlockedGates()) {
             const Entity ahead = gate->Obstacle.ObstacleEntity;
@@ -91,6 +95,14 @@ struct TrafficWayRoundSystem : System {
             if (!isInQueue && left && Entities().Has<TrafficFixedRouteTag>(gate->Car))
                 TakeOtherWay(road, {.Left = left, .First = gate->Car, .Street = gate->Path});
         }
+    }
+
+    std::vector<Entity> FindStuckBesideLane() {
+        constexpr double Pause = 1;  // seconds between two looks
+        if (std::fmod(Time().Elapsed, Pause) >= Time().Delta) return {};
+        std::vector<Entity> cars = drivers_.Snapshot();
+        std::erase_if(cars, [&](Entity car) { return !IsStuckBesideLane(Entities(), *graph_, car); });
+        return cars;
     }
 
     // Whoever still wants to be let into a crossing asks again.
@@ -289,21 +301,12 @@ struct TrafficWayRoundTargetSystem : System {
             changing.Switch(false);
             direction.Direction = 0;
             if (drivesOn.IsOn()) return;
-            if (own == round.EndPath || asksAgain) return KeepToPath(path, speed);
+            if (own == round.EndPath || asksAgain) return TrafficChangeLaneUtils::KeepToPath(*graph_, path, speed);
             change.TargetPathGlobalIndex = round.EndPath;
             change.TargetLocalNodeIndex = TrafficChangeLaneUtils::GetNodeAhead(*graph_, round.EndPath, at.Position);
             TrafficChangeLaneUtils::Finish(*graph_, *pathNodes_, at, to, path, change, direction, speed);
             request.Switch(true);
         });
-    }
-
-    // The car has come back to the path that it left.
-    void KeepToPath(TrafficPathComponent& path, SpeedComponent& speed) const {
-        const int own = path.CurrentGlobalPathIndex;
-        const RouteNodeData& passed = graph_->GetPathNodeData(own, path.LocalPathNodeIndex - 1);
-        path.PreviousDestination = passed.Position;
-        path.DestinationWayPoint = graph_->GetPathNodeData(own, path.LocalPathNodeIndex).Position;
-        speed.LaneLimit = passed.SpeedLimit;
     }
 };
 SYSTEM(TrafficWayRoundTargetSystem).In<TrafficLateSimulationGroup>().After<TrafficTargetSystem>();

@@ -376,6 +376,48 @@ TEST(TrafficCars, CreepPastAPlayerWhoStandsInTheirOnlyLane) {
     }
 }
 
+TEST(TrafficCars, BackUpBeforeADriverWhomTheyMeetInHisLaneOrVanishWhereNobodySeesIt) {
+    const struct {
+        WorldSimulationType World;
+        bool IsHemmedIn = false;  // somebody stands behind it, too
+    } cases[] = {{WorldSimulationType::Pellow}, {WorldSimulationType::HybridScene}, {WorldSimulationType::Pellow, true}};
+    for (const auto& [world, isHemmedIn] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, hemmed in {}", static_cast<int>(world), isHemmedIn));
+        LeftCarScene scene(world, 0);
+        EntityManager& entities = scene.Entities();
+        const PathGraph& graph = scene.Graph;
+        const int street = scene.FindStreet(), oncoming = graph.GetPathData(street).OncomingLane;
+        const PositionOnRoad at = graph.GetPositionOnRoad(street, 40);
+        const auto opposite = [&](float ahead) { return graph.GetClosestPoint(oncoming, at.Position + at.Direction * ahead); };
+        const auto standOpposite = [&](float ahead) {
+            const float along = graph.GetPathData(oncoming).PathLength - graph.GetDistanceToEnd(oncoming, opposite(ahead));
+            const Entity other = scene.SendCar(oncoming, along);
+            return std::pair(other, scene.SetTopSpeed(other, 0));
+        };
+        const Entity car = scene.SendCar(street, 40);
+        TrafficWayRoundComponent way;
+        for (size_t i = 0; i < way.Points.size(); ++i) way.Points[i] = opposite(5.0f * (i + 1));
+        way.EndPath = way.Lane = way.Street = street;
+        entities.Add(car, way);
+        entities.Switch<TrafficChangingLaneEventTag>(car, true);
+        const auto [other, speed] = standOpposite(25);
+        const auto metresAside = [&] {
+            const Vec3 place = entities.Get<LocalTransform>(car).Position;
+            return Distance(graph.GetClosestPoint(street, place), place);
+        };
+        ASSERT_TRUE(scene.RunUntil(15, [&] { return metresAside() > 3.5f && scene.MetresPast(at, car) > 18; }));
+        if (isHemmedIn) {
+            standOpposite(11);
+            EXPECT_TRUE(scene.RunUntil(90, [&] { return !entities.Exists(car); }));
+            continue;
+        }
+        EXPECT_TRUE(scene.RunUntil(30, [&] { return metresAside() < 2; }));
+        scene.SetTopSpeed(other, speed);
+        EXPECT_TRUE(scene.RunUntil(30, [&] { return scene.MetresPast(at, other) < 0 && scene.MetresPast(at, car) > 25; }));
+        EXPECT_EQ(scene.Figures().Overlaps, 0);
+    }
+}
+
 // They choose again when they have waited at the line for long, but in another turn they would meet those who turn there.
 TEST(TrafficCars, KeepToTheirWayOverACrossingOnceTheyCreepPastAPlayerBeforeIt) {
     LeftCarScene scene(WorldSimulationType::Pellow, 0);
