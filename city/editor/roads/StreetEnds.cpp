@@ -94,7 +94,8 @@ static Vec3 StretchToGive(const TrafficNode& end) {
 static void LeaveOutTooNear(std::vector<Vec3>& line, const TrafficNode& end, float first) {
     constexpr float Near = 30;  // metres
     const auto radiusTo = [&](const Vec3& next) {
-        return LiesAhead(end, next) ? INFINITY : FindCorner(end, next, first).Radius;
+        const bool isStraight = LiesAhead(end, next) && Distance(next, end.Owner().Position()) > first + StraightLead;
+        return isStraight ? INFINITY : FindCorner(end, next, first).Radius;
     };
     const float radius = radiusTo(line.front());
     const bool isNear = Distance(line.front(), end.Owner().Position()) < Near;

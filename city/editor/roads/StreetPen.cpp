@@ -97,10 +97,15 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* targe
         start_ = branch;
         return;
     }
-    if (start_ && !LeaveStart(tools, *ground)) return;
+    const bool leavesStart = start_.has_value();
+    if (leavesStart && !start_->IsStreet() && branch && branch->Road() == start_->Road())
+        return Log::Information("This street begins at that junction. End it somewhere else.");
+    if (leavesStart && !LeaveStart(tools, *ground)) return;
     if (isFree && !IsOwnEnd(*node)) return Join(tools, *node);
     if (branch && (!street_ || branch->Road() != street_.Get())) return EndAt(tools, *branch, *Tip(*ground));
     const Vec3 point(Round(ground->x), ground->y, Round(ground->z));
+    const bool isAtNewArm = leavesStart && startsAt_ && Distance(points_.back(), point) < ShortestStretch;
+    if (isAtNewArm) return Add(tools, points_.back() + startsAt_->Owner().Forward() * (ShortestStretch + 1));
     Add(tools, startsAt_ && points_.size() == 1 ? IntoLine(*startsAt_, point) : point);
 }
 

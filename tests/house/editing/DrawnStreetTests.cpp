@@ -188,6 +188,7 @@ TEST_F(Editing, AStreetThatEndsRightBehindAJunctionLeavesThatStraight) {
     } cases[] = {{"2", {-150, 0, -116}, {32, 0, 25}},  // its arm begins farther out
                  {"3", {-75, 0, -130}, {32, 0, 55}},   // and here beside that place
                  {"2", Zero, {16, 0, 28}},
+                 {"2", Zero, {16, 0, 19}},  // the arm begins right there
                  {"3", {32, 0, 25}, Zero}};
     for (const auto& [lanes, start, end] : cases) {
         SCOPED_TRACE(fmt::format("{} lanes from {}", lanes, start.x));
@@ -198,8 +199,7 @@ TEST_F(Editing, AStreetThatEndsRightBehindAJunctionLeavesThatStraight) {
              {std::pair(Vec3(-150, 0, 0), Vec3(150, 0, 0)), {{0, 0, -130}, {0, 0, 130}}, {start, end}}) {
             Do("press Escape\nclick \"Draw a street\"");
             Set("Lane count", lanes);
-            Click(from);
-            Click(to);
+            for (const Vec3& point : {from, from, to}) Click(point);  // a hand may click twice
             Do("press Return");
         }
         EXPECT_EQ(OpenEnds(), start == Zero || end == Zero ? 5 : 6);
