@@ -375,7 +375,8 @@ static bool MayGo(const WayRoundRoad& road, const StreetAhead& street, WayRoundQ
     const bool mayHold = (now - queue.Since > Patience || isSomebodyAhead) && now > queue.LetsPassUntil;
     const float seconds = mayHold ? 0 : (way.End - way.Begin) / WayRoundPace + 1;
     const auto points = PointsToDriveTo(way);
-    if (way.KeepsLane) return !FindInWay(road, {.Car = queue.First, .Points = points}).Car && IsLetOverLine(road, queue);
+    if (way.KeepsLane)
+        return !FindInWay(road, {.Car = queue.First, .Points = points, .Left = queue.Left}).Car && IsLetOverLine(road, queue);
     if (IsWayFree(road, street, {queue.First, points, queue.Left, queue.Path}, way, seconds) &&
         !IsSomebodyOnWayInCrossing(road, queue.First, points) && IsLetOverLine(road, queue))
         return true;

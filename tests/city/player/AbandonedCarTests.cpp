@@ -197,6 +197,21 @@ TEST(PlayerCars, LeftAcrossAStreetStandAtTheKerbOnceNobodyLooks) {
     }
 }
 
+// There is just enough room for a driver in his lane.
+TEST(PlayerCars, LeftHalfInALaneArePassedWithinIt) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        LeftCarScene scene(world, 0);
+        const int street = scene.FindStreet();
+        const PositionOnRoad at = scene.Graph.GetPositionOnRoad(street, 50);
+        scene.LeaveCar(at, {.Aside = 1.07f});
+        scene.PutAt(scene.Beside(at, 12));
+        const Entity car = scene.SendCar(street, 20);
+        EXPECT_TRUE(scene.RunUntil(30, [&] { return scene.MetresPast(at, car) > 8; }));
+        EXPECT_EQ(scene.Figures().Overlaps, 0);
+    }
+}
+
 // Where there is one lane each way, drivers get round them on the oncoming one, and let each other through.
 TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
     using enum WorldSimulationType;
