@@ -118,17 +118,27 @@ SYSTEM(TrafficProcessEntereredTriggerTrafficNodeSystem)
 
 // Frees the places of cars that are gone, and of those that have driven on or were sent elsewhere.
 struct TrafficCleanLinkedNodeSystem : System {
-    Query<const TrafficNodeLinkedComponent, Maybe<const TrafficDestinationComponent>, NotOn<TrafficIdleTag>,
-          Absent<TrafficAccurateAligmentCustomMovementTag>, Absent<TrafficParkedComponent>, NotOn<TrafficEnteredTriggerNodeTag>>
+    Query<const TrafficNodeLinkedComponent, Maybe<const TrafficDestinationComponent>, Maybe<const LocalToWorld>,
+          NotOn<TrafficIdleTag>, Absent<TrafficAccurateAligmentCustomMovementTag>, Absent<TrafficParkedComponent>,
+          NotOn<TrafficEnteredTriggerNodeTag>>
         cars_{Required};
 
     void OnUpdate() override {
         CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
-        cars_.Each([&](Entity car, const TrafficNodeLinkedComponent& link, const TrafficDestinationComponent* to) {
+        cars_.Each([&](Entity car, const TrafficNodeLinkedComponent& link, const TrafficDestinationComponent* to,
+                       const LocalToWorld* at) {
             const bool needsIt =
-                to && (link.LinkedPlace == to->DestinationNode || TrafficPlaces::Holds(Entities(), car, to->CurrentNode));
+                to ? link.LinkedPlace == to->DestinationNode || TrafficPlaces::Holds(Entities(), car, to->CurrentNode)
+                   : at && StandsIn(link.LinkedPlace, at->Position);
             if (!needsIt) TrafficPlaces::GiveBack(Entities(), commands, car);
         });
+    }
+
+    // One that keeps to no path, such as the player's.
+    bool StandsIn(Entity place, const Vec3& car) const {
+        constexpr float Near = 2;  // metres
+        const auto* node = Entities().TryGet<const LocalToWorld>(place);
+        return node && Length(Flat(node->Position - car)) < Near;
     }
 };
 SYSTEM(TrafficCleanLinkedNodeSystem).In<CleanupGroup>();

@@ -161,31 +161,48 @@ TEST(PlayerCars, LeftAcrossBothLanesOfOneSideKeepNobodyBehindThem) {
 
 // Nobody gets past one that stands across the only two lanes.
 TEST(PlayerCars, LeftAcrossAStreetStandAtTheKerbOnceNobodyLooks) {
-    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
-        SCOPED_TRACE(static_cast<int>(world));
-        LeftCarScene scene(world, 0);
+    using enum WorldSimulationType;
+    const struct {
+        WorldSimulationType World;
+        bool IsLorry;           // too long for a bay
+        float StreetsWithBays;  // the share of them
+        bool IsBesideBays;      // where it is left
+        float Along = 0.5f;     // the share of the street's length
+        float Farthest = 10;    // metres to where he finds it again
+    } cases[] = {{Pellow, true, 0, false},
+                 {HybridScene, true, 0, false},
+                 {Pellow, false, 1, true},
+                 {HybridScene, false, 1, true},
+                 {Pellow, true, 0.5f, true, 0.5f, 120},     // in another street
+                 {Pellow, false, 0.8f, false, 0.65f, 60}};  // in a bay round the corner
+    for (const auto& [world, isLorry, streetsWithBays, isBesideBays, share, farthest] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, lorry {}, bays {}", static_cast<int>(world), isLorry, streetsWithBays));
+        LeftCarScene scene(world, [&](CityPlan& plan) { plan.Cars = 0, plan.ParkingStreets = streetsWithBays; });
         EntityManager& entities = scene.Entities();
         const PathGraph& graph = scene.Graph;
-        const int street = scene.FindStreet();
+        const int street = scene.FindPath([&](int path) {
+            const PathData& data = graph.GetPathData(path);
+            return data.HasOncomingLane() && data.PathLength > 70 && data.HasOption(PathOptions::HasBays) == isBesideBays;
+        });
         const int oncoming = graph.GetPathData(street).OncomingLane;
-        const float middle = graph.GetPathData(street).PathLength / 2;
-        const PositionOnRoad at = graph.GetPositionOnRoad(street, middle);
+        const float length = graph.GetPathData(street).PathLength, along = length * share;
+        const PositionOnRoad at = graph.GetPositionOnRoad(street, along);
         const Vec3 right = Cross(Up, at.Direction),
                    centre = (at.Position + graph.GetClosestPoint(oncoming, at.Position)) * 0.5f;
-        const Entity left = scene.LeaveCar({centre, at.Direction}, {.Degrees = 90, .Model = scene.Lorry()});
-        const auto isAcross = [&] {
-            return std::abs(Dot(entities.Get<LocalToWorld>(left).Rotation * Forward, at.Direction)) < 0.5f;
-        };
-        const Entity cars[] = {scene.SendCar(street, middle - 30), scene.SendCar(oncoming, middle - 30)};
-        scene.PutAt(centre + right * 8.0f - at.Direction * 14.0f);
+        const Entity left = scene.LeaveCar({centre, at.Direction}, {.Degrees = 90, .Model = isLorry ? scene.Lorry() : 0});
+        const auto isAcross = [&] { return Distance(entities.Get<LocalToWorld>(left).Position, centre) < 1; };
+        const Entity cars[] = {scene.SendCar(street, along - 30), scene.SendCar(oncoming, length - along - 30)};
+        const Vec3 toCar = at.Direction * 14.0f - right * 8.0f;
+        scene.PutAt(centre - toCar);
+        scene.City.Run(1);  // the camera turns after him
         const SceneCamera& camera = *SceneCamera::Main(scene.City.Stage());
         auto& leash = dynamic_cast<LeashCamera&>(*camera.Owner().Get<CameraDirector>()->Live());
-        const float ahead = glm::degrees(std::atan2(at.Direction.x, at.Direction.z));
-        leash.FaceAlong(ahead);
+        const float heading = glm::degrees(std::atan2(toCar.x, toCar.z));
+        leash.FaceAlong(heading);
         scene.City.Run(100);
         EXPECT_TRUE(isAcross()) << "he still sees it";
 
-        leash.FaceAlong(ahead + 180);
+        leash.FaceAlong(heading + 180);
         const auto isWaiting = [&](Entity car) {
             const LocalTransform& place = entities.Get<LocalTransform>(car);
             return Dot(centre - place.Position, place.Forward()) > -5;
@@ -193,7 +210,20 @@ TEST(PlayerCars, LeftAcrossAStreetStandAtTheKerbOnceNobodyLooks) {
         for (int second = 0; second < 90 && std::ranges::any_of(cars, isWaiting); ++second) scene.City.Run(1);
         EXPECT_FALSE(isAcross());
         EXPECT_TRUE(std::ranges::none_of(cars, isWaiting));
-        EXPECT_LT(Distance(entities.Get<LocalToWorld>(left).Position, centre), 10) << "he finds it again";
+        const Vec3 place = entities.Get<LocalToWorld>(left).Position;
+        EXPECT_LT(Distance(place, centre), farthest);
+        for (int path = 0; path < graph.Count(); ++path) {
+            const bool hasBays = graph.GetPathData(path).HasOption(PathOptions::HasBays);
+            EXPECT_GE(Distance(graph.GetClosestPoint(path, place), place), scene.IsInCrossing(path) ? 15 : hasBays ? 2 : 0);
+        }
+        const auto* link = entities.TryGet<TrafficNodeLinkedComponent>(left);
+        ASSERT_EQ(link != nullptr, !isLorry) << "it has booked a bay";
+        if (!link) continue;
+        const Entity bay = link->LinkedPlace;
+        EXPECT_LT(Distance(entities.Get<LocalToWorld>(bay).Position, place), 0.1f);
+        PutCar(entities, left, {centre, Identity});
+        scene.City.Run(0.1);
+        EXPECT_TRUE(entities.Get<TrafficNodeCapacityComponent>(bay).HasSlots()) << "he has taken it away";
     }
 }
 
