@@ -60,7 +60,7 @@ public:
     // Changes the scene. The work's log lines are also shown in the view.
     void Edit(const std::function<void()>& work);
     void Undo();
-    void Redo() { Step(&EditHistory::Redo, "There is nothing to redo."); }
+    void Redo();
     void Later(std::function<void()> work);  // for listeners of controls: once the interface has had its turn
     void MarkChanged(SettingsAsset& asset);  // it is saved with the scene
     bool IsDrawing() const { return pen_.IsDrawing() || lines_.IsDrawing() || IsPlacing(); }

@@ -256,6 +256,12 @@ void EditingView::Undo() {
     Pick(pen_.Street());
 }
 
+// Nothing comes after a street that is drawn, and another version of the scene would be without it.
+void EditingView::Redo() {
+    if (pen_.HasStreet() || pen_.HasBegun()) return Say("There is nothing to redo while you draw a street.");
+    Step(&EditHistory::Redo, "There is nothing to redo.");
+}
+
 void EditingView::Step(std::optional<SceneText> (EditHistory::*step)(const SceneText&), const char* otherwise) {
     {
         const LogCapture silence;  // what is wrong with a street is said when its designer ends it

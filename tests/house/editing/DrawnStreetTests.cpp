@@ -258,7 +258,7 @@ TEST_F(Editing, ARefusedStreetOfTwoPointsCanBeLedElsewhere) {
         Set("Lane count", "2");
         Click(start);
         Click({start.x < 0 ? -15.0f : 15.0f, 0, 60});
-        Do("press Return\nsee \"no junction fits\"\npress Control Z");
+        Do("press Return\nsee \"no junction fits\"\npress Control Shift Z\npress Control Z");
         EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before);
         Click({start.x, 0, start.z + 40});
         Do("press Return");
