@@ -5,6 +5,7 @@
 #include "city/transport/Components.h"
 #include "city/transport/Configs.h"
 #include "city/vehicles/Components.h"
+#include "city/vehicles/Configs.h"
 #include "engine/entities/System.h"
 
 #include <map>
@@ -45,6 +46,7 @@ private:
     Singleton<PathGraph> graph_;
     Singleton<RuntimePathDataRef> pathNodes_;
     MaybeSetting<TrafficPublicSpawnerSettingsReference> config_;
+    MaybeSetting<CarSharedDataConfigReference> models_;
     double spawnTime_ = 0;
     std::optional<int> nextSpawnIndex_;
     bool wantsTrain_ = false;

@@ -21,11 +21,12 @@ struct BlobCarData {
     int SoundConfigIndex = 0;
     int SoundEngineIndex = 0;
 };
-// The sounds and engines of all models. The first of each is that of models without their own.
+// What all models are called, and their sounds and engines. The first of each of these is that of models without their own.
 struct CarSharedConfig {
     std::vector<CarSoundConfig> SoundConfigs;
     std::vector<BlobEngineSoundData> SoundEngineConfigs;
     std::vector<BlobCarData> CarDatas;  // by model
+    std::vector<std::string> Names;     // by model, for the log
 };
 struct CarSharedDataConfigReference {
     RecordRef<CarSharedConfig> Config;

@@ -46,6 +46,7 @@ CarSharedConfig SharedConfigOf(const VehicleDataCollection& collection) {
     CarSharedConfig config{.SoundConfigs = {SharedSounds(collection)}, .SoundEngineConfigs = {collection}};
     const std::vector<VehicleData> models = collection.Models();
     for (const VehicleData& model : models) {
+        config.Names.push_back(model.ID);
         BlobCarData& data = config.CarDatas.emplace_back();
         if (HasAny(model.SettingsType, SettingsType::Overwrite)) continue;
         if (HasAny(model.SettingsType, SettingsType::CustomSound))

@@ -220,16 +220,18 @@ Entity TrafficPublicSpawnerSystem::FindPrefab(int model) {
     const Entity prefab = TrafficSpawnUtils::FindPrefab(Entities(), model);
     if (Entities().Has<TrafficPublicTag>(prefab)) return prefab;
     if (!unfitModels_.insert(model).second) return {};
+    const bool isKnown = models_ && model < std::ssize(models_->Names);
+    const std::string name = isKnown ? models_->Names[model] : fmt::format("of number {}", model);
     if (prefab) {
         Log::Error(
-            "TrafficPublicInitSystem. Trying to init Car model '{0}' traffic public. But it doesn't seem to have a traffic public "
-            "authoring component.",
-            model);
+            "A line wants the vehicle {}, which takes no passengers. Choose another one, or give its template a "
+            "TrafficPublicEntityAuthoring",
+            name);
     } else {
         Log::Error(
-            "A line wants model {}, which no preset of the type in force has. List its template in City/Transport, in "
+            "A line wants the vehicle {}, which no preset of the type in force has. List its template in City/Transport, in "
             "Vehicles.asset and, for the hybrid world, in HybridVehicles.asset",
-            model);
+            name);
     }
     return {};
 }

@@ -151,8 +151,9 @@ TEST(Lines, KeepTheirNumberOfVehiclesAndOutliveThem) {
 }
 
 TEST(Lines, CountNoVehicleThatCannotRunOnThemAndSaySoOnce) {
-    for (const int model : {0, 9}) {
+    for (const auto& [model, name] : {std::pair(0, "Saloon"), {9, "of number 9"}}) {
         RingLine city;
+        city.Config<CarSharedDataConfigReference>(CarSharedConfig{.Names = {"Saloon"}});
         const LogCapture log;
         const Entity line = city.LineOf(model, 3);
         city.Line(std::vector<FixedRouteNodeElement>(), RingLine::Bus);
@@ -160,7 +161,8 @@ TEST(Lines, CountNoVehicleThatCannotRunOnThemAndSaySoOnce) {
         city.Run(10);
         EXPECT_EQ(city.CountOf(line), 0);
         EXPECT_TRUE(Query<On<TrafficTag>>(city.Entities).IsEmpty());
-        EXPECT_EQ(log.Lines().size(), 1u);
+        ASSERT_EQ(log.Lines().size(), 1u);
+        EXPECT_NE(log.Lines()[0].Text.find(name), std::string::npos) << log.Lines()[0].Text;
     }
 }
 
