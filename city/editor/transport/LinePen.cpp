@@ -108,9 +108,12 @@ void MendLines(const Stage& stage) {
 
 void WarnOfEmptyLines(const Stage& stage) {
     for (const TrafficPublicRoute* line : stage.FindAll<TrafficPublicRoute>()) {
-        if (!line->routes.empty() || line->waymarks.empty()) continue;
-        Log::Warning("{} has lost a street, and nothing runs there. Join its streets to a ring, or pick it and \"Begin anew\".",
-                     PathInScene(*line));
+        if (!line->routes.empty()) continue;
+        Log::Warning(
+            "{} {}", PathInScene(*line),
+            line->waymarks.empty()
+                ? "has no streets, and nothing runs there. Pick it and \"Lead it on\", or delete it."
+                : "has lost a street, and nothing runs there. Join its streets to a ring, or pick it and \"Begin anew\".");
     }
 }
 

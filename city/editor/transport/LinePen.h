@@ -23,6 +23,6 @@ private:
 // Around a change of the roads: lays those lines again that have lost a path. They keep the streets that still lead on.
 void RememberCourses(const Stage& stage);
 void MendLines(const Stage& stage);
-void WarnOfEmptyLines(const Stage& stage);  // which no way could be found for
+void WarnOfEmptyLines(const Stage& stage);  // which have lost a street, or never got one
 
 }  // namespace city

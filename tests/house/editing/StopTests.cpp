@@ -108,6 +108,14 @@ TEST_F(Editing, TramsRunOnRailsInAStreetThatWasDrawnAndAStopLeavesItsRulesAlone)
         std::ranges::any_of(log.Lines(), [](const LogLine& line) { return line.Text.find("no trams") != line.Text.npos; }));
 }
 
+TEST_F(Editing, ALineThatGotNoStreetIsNamedWhenTheSceneIsSaved) {
+    Open("Mine/New");
+    Draw({{-60, 0, 0}, {60, 0, 0}});
+    Click({-20, 0, 2});
+    Do("click \"Line from here\"\nsee \"no way leads back\"\nclick \"Done\"\npress F5");
+    EXPECT_TRUE(log.Contains("New/Line 1 has no streets"));
+}
+
 TEST_F(Editing, ABusGoesRoundOnTheFirstStreetOfAnEmptyScene) {
     Open("Mine/New");
     Do("click \"Draw a street\"");
