@@ -1,6 +1,7 @@
 // What follows a change of fields, such as the lanes of a street.
 #include "city/editor/roads/DrawnRing.h"
 #include "city/editor/roads/PickedRoads.h"
+#include "city/road/DrawnEnd.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
@@ -148,18 +149,32 @@ void RoadTools::Rebuild(RoadSegmentCreator& creator) {
     KeepNeighbours(creator, [&] { RecalculateWithRing(creator); });
 }
 
+// The segment behind a street that is laid anew where it joins lanes.
+static TrafficNode* BeyondJoiningStreet(const TrafficNode& neighbour) {
+    const std::optional<DrawnEnd> end = DrawnEnd::Of(&neighbour);
+    return end && end->Street().drawnStreet.joinsLanes ? NeighbourOf(end->Far().Node()) : nullptr;
+}
+
 // Joins the segment to its neighbours again after the work. The rays that connect segments miss those that were dragged aside.
 void RoadTools::KeepNeighbours(RoadSegmentCreator& segment, const std::function<void()>& work) {
-    std::vector<std::pair<int, Ref<TrafficNode>>> neighbours;  // by the local index of the arm
+    struct Way {
+        int Arm;  // its local index
+        Ref<TrafficNode> Neighbour, Beyond;
+    };
+    std::vector<Way> ways;
     for (const TrafficNode* arm : segment.Arms()) {
-        if (TrafficNode* neighbour = NeighbourOf(*arm)) neighbours.emplace_back(arm->tempCreatorLocalIndex, neighbour);
+        if (TrafficNode* neighbour = NeighbourOf(*arm))
+            ways.push_back({arm->tempCreatorLocalIndex, neighbour, BeyondJoiningStreet(*neighbour)});
     }
     work();
     auto* roads = segment.Owner().GetInParents<RoadParent>();
-    for (const auto& [index, neighbour] : neighbours) {
-        if (TrafficNode* arm = segment.FindNode(index); arm && neighbour && roads) roads->Join(*arm, *neighbour);
+    for (const auto& [index, neighbour, beyond] : ways) {
+        TrafficNode* arm = segment.FindNode(index);
+        if (!arm || !neighbour || !roads) continue;
+        roads->Join(*arm, *neighbour);
+        if (beyond && !NeighbourOf(*arm)) roads->Join(*arm, *beyond);  // the segment has grown over the end between them
     }
-    if (neighbours.empty()) return segment.OpenDeadEnds();  // the other end than before, once it is one-way
+    if (ways.empty()) return segment.OpenDeadEnds();  // the other end than before, once it is one-way
     // A junction with more lanes may have grown over the ends of its streets, which would then be cut from it.
     if (roads) MakeRoomToMerge(*roads);
     Connect();

@@ -141,6 +141,18 @@ TEST_F(Editing, StreetsFollowAJunctionThatIsDraggedFarOrTurnedOrGetsAnArm) {
     }
 }
 
+TEST_F(Editing, AJunctionThatWasDraggedAsideKeepsItsStreetsWhenItGetsMoreLanes) {
+    for (const Vec3& place : {Vec3(0, 0, 0), Vec3(0, 0, 124)}) {  // itself, or the next one
+        Open("Scenes/SmallCity");
+        Show({0, 0, 60}, 420);
+        Drag({0, 0, 0}, {20, 0, 0});
+        Click(place == Zero ? Vec3(22.5f, 0, 0) : place);
+        ASSERT_TRUE(dynamic_cast<RoadSegmentCreator*>(view->Picked()));
+        Set("Lane count", "3");
+        EXPECT_EQ(OpenEnds(), 0) << place.z;
+    }
+}
+
 TEST_F(Editing, AJunctionIsNotTurnedAwayFromItsStreets) {
     Open("Mine/New");
     Show({0, 0, 0}, 520);
