@@ -44,8 +44,8 @@ public:
     LinePen& Lines() { return lines_; }
     void BeginPlacing(std::string templateName);  // each click puts one there, until the pens end
     bool IsPlacing() const { return placing_.has_value(); }
-    void EndPens();
-    bool LeavePens();  // gives a street up that was refused before; false while one is refused for the first time
+    void Draw(const PointerRay& pointer, Object* target);  // the next click of the street pen
+    bool EndPens();  // and puts down whatever else is in the hand. False: a street is refused, and stays with its pen
 
     // A component, or an object as a whole.
     Object* Picked() const { return picked_.Get(); }
@@ -57,8 +57,10 @@ public:
     // The panel lists these instead of the scene, until one is clicked or something is picked.
     void AskForOne(std::string question, std::vector<std::string> options, std::function<void(const std::string&)> take);
 
-    // Changes the scene. The work's log lines are also shown in the view.
+    // Changes the scene, once a street that is drawn is finished; while that is refused, nothing else is done. The work's log
+    // lines are also shown in the view.
     void Edit(const std::function<void()>& work);
+    void EditFields(const std::function<void()>& work);  // of what is picked. Those of a street can be set while it is drawn
     void Undo();
     void Redo();
     void Later(std::function<void()> work);  // for listeners of controls: once the interface has had its turn
@@ -94,6 +96,7 @@ private:
     void LookAtPicked();
     void Load();
     Scene* LoadWithoutBuilding(const std::function<Scene*()>& load);
+    void Change(const std::function<void()>& work);
     void GoOnWith(const std::function<void()>& work);  // a part of the change before it
     void Report(const std::function<std::string()>& work);
     std::string FileOf(const std::string& path) const;
@@ -113,6 +116,8 @@ private:
     void PlaceOne(Vec2 pixel, const PointerRay& pointer);
     void GoOnDragging(const Input& input);
     void LetGo();
+    bool FinishStreet();  // false: it is refused
+    void GiveUpStreet();  // for good
     void MakeHillsFirm(const CityLayout& layout);
     void AskToQuit(QuitRequest& request);
 

@@ -157,7 +157,7 @@ private:
         view_.Pen().Begin();
         const auto click = [&](const Vec3& point, TrafficNode* node) {
             const PointerRay pointer{point + Up * 100.0f, -Up};
-            view_.Edit([&] { view_.Pen().Click(view_.Tools(), pointer, node); });
+            view_.Draw(pointer, node);
         };
         const auto before = [&](const TrafficNode& node) {
             return node.Owner().Position() + node.Owner().Forward() * random_.NextFloat(45, 110);
@@ -185,14 +185,13 @@ private:
         }
         const PointerRay pointer{point + Up * 100.0f, -Up};
         diary_ += fmt::format(" {:.0f},{:.0f}{}", point.x, point.z, lane ? "*" : "");
-        view_.Edit([&] { view_.Pen().Click(view_.Tools(), pointer, lane); });
+        view_.Draw(pointer, lane);
     }
     void EndStreet() {
-        view_.EndPens();
-        if (!view_.Pen().IsDrawing()) return;
+        if (view_.EndPens()) return;
         diary_ += ", given up";  // no junction fits where it would cross another one
         while (view_.Pen().HasStreet()) view_.Undo();
-        view_.LeavePens();
+        view_.EndPens();
     }
     void DrawAcross() {
         diary_ += "\n    Street";

@@ -190,6 +190,16 @@ Scene* EditingView::LoadWithoutBuilding(const std::function<Scene*()>& load) {
 // Changes.
 
 void EditingView::Edit(const std::function<void()>& work) {
+    if (FinishStreet()) Change(work);
+}
+
+void EditingView::EditFields(const std::function<void()>& work) {
+    const RoadSegmentCreator* drawn = pen_.HasStreet() ? pen_.Street() : nullptr;
+    const bool isOfDrawn = drawn && picked_ && ObjectOf(*picked_).GetInParents<RoadSegmentCreator>() == drawn;
+    isOfDrawn ? Change(work) : Edit(work);
+}
+
+void EditingView::Change(const std::function<void()>& work) {
     const bool goesOn = (drag_ && drag_->HasMoved) || tools_->Footpaths().tempPedestrianNode || pen_.HasStreet();
     if (!goesOn) {
         history_.Remember(TextNow());
@@ -243,7 +253,7 @@ void EditingView::GoOnWith(const std::function<void()>& work) {
 
 // While a street is drawn, its points go one by one.
 void EditingView::Undo() {
-    if (pen_.CanTakeBack()) return Edit([this] { pen_.TakeBack(); });
+    if (pen_.CanTakeBack()) return Change([this] { pen_.TakeBack(); });
     const bool hasStreet = pen_.HasStreet(), hasBegun = pen_.HasBegun();
     if (!hasStreet && !hasBegun) return Step(&EditHistory::Undo, "There is nothing to undo.");
     const StreetPen::FirstClick first = pen_.TakeBackAll();
@@ -252,7 +262,7 @@ void EditingView::Undo() {
     if (!hasBegun) return static_cast<void>(pen_ = {});  // nothing is left by which a street was continued
     // With the only stretch went what came with it, such as an arm of a junction. The first point stays.
     Layout();  // lays the hills that the pointer meets
-    Edit([&] { pen_.Repeat(*tools_, first, MainPartOf(FindMentioned(*edited_, first.Target))); });
+    Change([&] { pen_.Repeat(*tools_, first, MainPartOf(FindMentioned(*edited_, first.Target))); });
     Pick(pen_.Street());
 }
 
@@ -263,13 +273,8 @@ void EditingView::Redo() {
 }
 
 void EditingView::Step(std::optional<SceneText> (EditHistory::*step)(const SceneText&), const char* otherwise) {
-    {
-        const LogCapture silence;  // what is wrong with a street is said when its designer ends it
-        EndPens();
-    }
-    const bool isGivenUp = std::exchange(pen_, {}).IsDrawing();  // no junction fits there
-    tools_->Footpaths().ClearTempNode();
-    const std::optional<SceneText> text = isGivenUp ? history_.GiveUp() : (history_.*step)(TextNow());
+    EndPens();
+    const std::optional<SceneText> text = (history_.*step)(TextNow());
     if (!text) return Say(otherwise);
     PutBack(*text);
     if (*text == textBeforeKept_) kept_.Close();
@@ -364,14 +369,13 @@ bool EditingView::Save(const std::string& path) {
         return false;
     }
     Report([&] {
-        EndPens();  // says where a street has no room
-        return std::string(pen_.IsDrawing() ? "The scene is not saved. Finish the street that you draw, or give it up." : "");
+        const bool hasEnded = EndPens();  // says where a street has no room
+        return std::string(hasEnded ? "" : "The scene is not saved. Finish the street that you draw, or give it up.");
     });
     if (pen_.IsDrawing()) return false;
     if (AsksToReplace(path)) return false;
     bool isSaved = false;
     Report([&] {
-        tools_->Footpaths().ClearTempNode();
         if (path != path_) {
             for (const auto& renew : SceneCopy::RenewWork()) renew(*edited_);
         }
@@ -412,7 +416,6 @@ void EditingView::Rename(const std::string& name) {
 void EditingView::KeepUnsavedChanges() {
     if (!HasUnsavedChanges()) return;
     EndPens();
-    tools_->Footpaths().ClearTempNode();
     const SceneText text = TextOf(*edited_, text_);
     if (text.IsEmpty() || !kept_.Keep(text.Whole())) return;
     savedText_ = text;
@@ -421,9 +424,7 @@ void EditingView::KeepUnsavedChanges() {
 }
 
 void EditingView::OpenKept() {
-    EndPens();
-    if (pen_.IsDrawing()) return;
-    tools_->Footpaths().ClearTempNode();
+    if (!EndPens()) return;
     const std::optional<std::string> text = kept_.OpenNewest();
     if (!text) return Say("They can't be read.");
     textBeforeKept_ = TextNow();
@@ -538,6 +539,11 @@ void EditingView::UpdatePanels() {
 void EditingView::Click(Vec2 pixel, bool addsNode) {
     Layout();  // lays the hills that the pointer meets
     const PointerRay pointer = camera_->Ray(pixel);
+    const std::optional<Handle> handle = FindHandle(*tools_, Picked(), *camera_, pixel);
+    if (takeObject_) {
+        if (handle) std::exchange(takeObject_, {})(ObjectOf(*handle->Target));
+        return;
+    }
     if (tools_->Footpaths().tempPedestrianNode) return Edit([&] { tools_->SpawnPedestrianNode(pointer); });
     if (placing_) return PlaceOne(pixel, pointer);
     if (lines_.IsDrawing()) {
@@ -545,15 +551,7 @@ void EditingView::Click(Vec2 pixel, bool addsNode) {
         if (!lane) return Say("Click on the lane through which the line shall lead.");
         return Edit([&] { lines_.Click(static_cast<Path*>(lane->Target), lane->Position); });
     }
-    const std::optional<Handle> handle = FindHandle(*tools_, Picked(), *camera_, pixel);
-    if (pen_.IsDrawing()) {
-        Edit([&] { pen_.Click(*tools_, pointer, handle ? handle->Target : nullptr); });
-        return Pick(pen_.Street());
-    }
-    if (takeObject_) {
-        if (handle) std::exchange(takeObject_, {})(ObjectOf(*handle->Target));
-        return;
-    }
+    if (pen_.IsDrawing()) return Draw(pointer, handle ? handle->Target : nullptr);
     if (!handle) return Pick(nullptr);
     if (auto* line = dynamic_cast<Path*>(handle->Target); line && addsNode)
         return Edit([&] { Pick(tools_->AddControlNode(*line, handle->Position)); });
@@ -563,8 +561,13 @@ void EditingView::Click(Vec2 pixel, bool addsNode) {
     if (const auto grabbed = pointer.AtHeight(start.y)) drag_ = {pixel, start, *grabbed};
 }
 
+void EditingView::Draw(const PointerRay& pointer, Object* target) {
+    Change([&] { pen_.Click(*tools_, pointer, target); });
+    Pick(pen_.Street());
+}
+
 void EditingView::BeginPlacing(std::string templateName) {
-    if (!LeavePens()) return;
+    if (!EndPens()) return;
     Pick(nullptr);
     placing_ = {std::move(templateName)};
 }
@@ -608,6 +611,7 @@ void EditingView::UseKeys(const Input& input, const PointerRay& pointer) {
     if (input.WasPressed(Key::F) && !picked_) LookAtWhole();
     if (!picked_) return;
     if (input.WasPressed(Key::F)) LookAtPicked();
+    if (pen_.IsDrawing()) return;  // a street is turned or removed once it is finished
     if (input.WasPressed(tools_->Placer().GetRotateKey()) || input.WasPressed(Key::CapsLock))
         Edit([&] { tools_->Turn(*picked_, RoadTools::TurnStepOf(*picked_) * (WasDown(input, Key::Shift) ? -1.0f : 1.0f)); });
     if (placing_) placing_->Yaw = ObjectOf(*picked_).EulerAngles().y;
@@ -616,7 +620,6 @@ void EditingView::UseKeys(const Input& input, const PointerRay& pointer) {
 
 void EditingView::Delete() {
     if (auto* line = ObjectOf(*picked_).Get<TrafficPublicRoute>()) LinePen::RunTrams(*line, false);  // the rails go with it
-    if (pen_.HasStreet()) pen_ = {};
     Pick(tools_->Delete(*picked_));
 }
 
@@ -636,24 +639,35 @@ void EditingView::UseFootpathKeys(const Input& input, const PointerRay& pointer)
 }
 
 void EditingView::LetGo() {
-    if (IsDrawing()) return static_cast<void>(LeavePens());
-    if (!std::exchange(takeObject_, {})) Pick(nullptr);
-    Say({});
+    if (takeObject_ || !pen_.HasStreet()) Say({});
+    if (std::exchange(takeObject_, {})) return;
+    if (!IsDrawing()) return Pick(nullptr);
+    const bool isKnown = pen_.HasBeenRefused();
+    if (pen_.WasRefused() || (!EndPens() && isKnown)) GiveUpStreet();
 }
 
-bool EditingView::LeavePens() {
-    const bool isKnown = pen_.HasBeenRefused();
-    if (!pen_.WasRefused()) EndPens();
-    if (pen_.IsDrawing() && isKnown) Step(&EditHistory::Undo, "");
+bool EditingView::EndPens() {
+    placing_.reset();
+    takeObject_ = {};
+    tools_->Footpaths().ClearTempNode();
+    if (lines_.IsDrawing()) inspector_->Refresh();  // its button says "Done" no more
+    lines_.End();
+    if (FinishStreet()) pen_ = {};
     return !pen_.IsDrawing();
 }
 
-void EditingView::EndPens() {
-    placing_.reset();
-    if (lines_.IsDrawing()) inspector_->Refresh();  // its button says "Done" no more
-    lines_.End();
-    if (pen_.IsDrawing()) Edit([this] { pen_.End(*tools_); });
+// What was refused stays with the pen, whatever its designer wanted to do instead.
+bool EditingView::FinishStreet() {
+    if (!pen_.HasStreet()) return true;
+    Change([this] { pen_.End(*tools_); });
     if (pen_.HasStreet()) Pick(pen_.Street());  // what is left of it, behind a junction
+    return !pen_.IsDrawing();
+}
+
+void EditingView::GiveUpStreet() {
+    pen_ = {};
+    PutBack(*history_.GiveUp());
+    Say("The street is given up.");
 }
 
 // Drawing.

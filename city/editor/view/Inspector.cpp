@@ -166,7 +166,7 @@ void Inspector::AddObject(SceneObject& object) {
     const ui::Box header = body_.Row();
     OnClick(header.IconButton("arrow_upward", "Up"), [this, parent = Ref(above)] { view_.Pick(parent.Get()); });
     AddText(header, object.Name(),
-            [this, target = Ref(object)](const std::string& name) { view_.Edit([&] { target->SetName(name); }); });
+            [this, target = Ref(object)](const std::string& name) { view_.EditFields([&] { target->SetName(name); }); });
     if (!AddFoldOfAll(header)) return;
     if (RoadTools::CanMove(*view_.Picked()) && !view_.Pen().IsDrawing()) AddPlace(*view_.Picked());
 
@@ -229,7 +229,9 @@ void Inspector::AddActions(const ui::Box& box, Component& component) {
     for (const EditAction& action : offered) {
         if (!buttons) buttons = box.Grid(2);
         OnClick(buttons->Button(std::string(action.Label)), [=, this] {
-            if (target && action.IsOffered(*target)) view_.Edit([&] { action.Run(*target); });
+            view_.Edit([&] {
+                if (target && action.IsOffered(*target)) action.Run(*target);
+            });
         });
     }
 }
@@ -269,7 +271,9 @@ void Inspector::GiveComponent(SceneObject& object, const std::string& name) {
     }
     const auto give = [this, target = Ref(object)](const std::string& wanted) {
         const TypeInfo* type = TypeInfo::Find(wanted);
-        if (target && type) view_.Edit([&] { view_.Pick(&target->AddComponent(*type)); });
+        view_.Edit([&] {
+            if (target && type) view_.Pick(&target->AddComponent(*type));
+        });
     };
     if (fitting.empty()) view_.Say(fmt::format("No component is called {}.", name));
     else if (fitting.size() == 1) give(fitting.front());
@@ -410,7 +414,7 @@ void Inspector::AddText(const ui::Box& row, std::string text, std::function<void
 }
 
 void Inspector::Change(const Value& value, const std::function<bool(void*)>& write) {
-    view_.Edit([&] {
+    view_.EditFields([&] {
         void* found = value.Find();
         if (found && write(found)) value.Changed(*value.Described);
     });

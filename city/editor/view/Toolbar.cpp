@@ -49,7 +49,7 @@ void Toolbar::AddCommands(const ui::Box& plate) {
     });
     pen_ = on(plate.Button("Draw a street", "gesture"), [this] {
         const bool begins = !view_.Pen().IsDrawing() || view_.Pen().HasBeenRefused();
-        if (!view_.LeavePens() || !begins) return;
+        if (!view_.EndPens() || !begins) return;
         view_.Pick(nullptr);
         view_.Pen().Begin();
     });

@@ -433,15 +433,31 @@ TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunct
     EXPECT_FALSE(view->Pen().IsDrawing());
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1);
 
-    for (const char* leave : {"click \"Draw a street\"", "press Escape"}) {
-        if (!view->Pen().IsDrawing()) Do("click \"Draw a street\"");
-        for (const Vec3& point : {Vec3(-50, 0, 60), Vec3(-30, 0, 40), Vec3(-20, 0, -30)}) Click(point);
-        Do("press Return\nsee \"no junction fits\"");
-        Click({-30, 0, -40});
-        Do(leave);
-        EXPECT_FALSE(view->Pen().HasStreet()) << leave;
-        EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1) << leave;
+    Do("click \"Draw a street\"");
+    for (const Vec3& point : {Vec3(-50, 0, 60), Vec3(-30, 0, 40), Vec3(-20, 0, -30)}) Click(point);
+    Do("press Return\nsee \"no junction fits\"");
+    Click({-30, 0, -40});
+    Do("press Escape");
+    EXPECT_FALSE(view->Pen().HasStreet());
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1);
+}
+
+TEST_F(Editing, OnlyEscapeGivesARefusedStreetUp) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 300);
+    const size_t before = stage->FindAll<RoadSegment>().size();
+    Do("click \"Draw a street\"");
+    for (const Vec3& point : {Vec3(-50, 0, 60), Vec3(-30, 0, 40), Vec3(-20, 0, -30)}) Click(point);
+    const std::vector<Vec3> drawn = PathHelper::ControlPoints(*view->Pen().Street()->drawnStreet.CustomPath());
+    for (const char* other : {"press Return", "press T", "press Delete", "press Control Shift Z", "click \"Place\"",
+                              "click \"Draw a street\"", "click \"Connect and bake\"", "click \"Round the bends\""}) {
+        Do(other);
+        ASSERT_TRUE(view->Pen().HasStreet()) << other;
+        ExpectAlike(PathHelper::ControlPoints(*view->Pen().Street()->drawnStreet.CustomPath()), drawn);
+        if (std::string(other).starts_with("click")) Do("see \"no junction fits\"");
     }
+    Do("press Escape\nsee \"The street is given up\"");
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before);
 }
 
 TEST_F(Editing, AStreetIsNotFinishedWhereItsJunctionWouldHoldMoreThanOneCrossing) {
