@@ -118,6 +118,7 @@ private:
     void LetGo();
     bool FinishStreet();  // false: it is refused
     void GiveUpStreet();  // for good
+    void FinishWhatHasRoom();
     void MakeHillsFirm(const CityLayout& layout);
     void AskToQuit(QuitRequest& request);
 

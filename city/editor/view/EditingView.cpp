@@ -415,7 +415,8 @@ void EditingView::Rename(const std::string& name) {
 
 void EditingView::KeepUnsavedChanges() {
     if (!HasUnsavedChanges()) return;
-    EndPens();
+    FinishWhatHasRoom();
+    if (!HasUnsavedChanges()) return;
     const SceneText text = TextOf(*edited_, text_);
     if (text.IsEmpty() || !kept_.Keep(text.Whole())) return;
     savedText_ = text;
@@ -668,6 +669,13 @@ void EditingView::GiveUpStreet() {
     pen_ = {};
     PutBack(*history_.GiveUp());
     Say("The street is given up.");
+}
+
+// A file has no half-drawn streets.
+void EditingView::FinishWhatHasRoom() {
+    const LogCapture silence;
+    while (!EndPens() && pen_.CanTakeBack()) Change([this] { pen_.TakeBack(); });
+    if (pen_.IsDrawing()) GiveUpStreet();
 }
 
 // Drawing.

@@ -460,6 +460,27 @@ TEST_F(Editing, OnlyEscapeGivesARefusedStreetUp) {
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before);
 }
 
+TEST_F(Editing, OfARefusedStreetOnlyWhatHasRoomIsKept) {
+    Open("Mine/Town");
+    Show({0, 0, 0}, 480);
+    Draw({{-150, 0, 0}, {150, 0, 0}});
+    Draw({{0, 0, -40}, {0, 0, 80}});
+    Do("press F5");
+    const size_t before = stage->FindAll<RoadSegment>().size();
+    for (const std::vector<Vec3>& street :
+         {std::vector{Vec3(30, 0, -70), Vec3(15, 0, 60)}, {Vec3(60, 0, -120), Vec3(30, 0, -70), Vec3(15, 0, 60)}}) {
+        Open("Mine/Town");
+        Show({0, 0, 0}, 480);
+        Draw(street);
+        Do("see \"no junction fits\"");
+        view->KeepUnsavedChanges();
+        Open("Mine/Town");
+        EXPECT_EQ(view->Kept().IsThere(), street.size() > 2);
+    }
+    Do("click \"Open them\"");
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1);
+}
+
 TEST_F(Editing, AStreetIsNotFinishedWhereItsJunctionWouldHoldMoreThanOneCrossing) {
     using Line = std::vector<Vec3>;
     const struct {
