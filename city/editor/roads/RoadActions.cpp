@@ -68,7 +68,11 @@ void SaveAsTemplate(Creator& creator) {
 }
 
 EDIT_ACTION(
-    Creator, "Continue", [](Creator& creator) { View().Pen().Continue(creator); },
+    Creator, "Continue",
+    [](Creator& creator) {
+        View().EndPens();
+        View().Pen().Continue(creator);
+    },
     [](const Creator& creator) { return IsDrawn(creator) && HasOpenEnd(creator); });
 EDIT_ACTION(
     Creator, "Round the bends", [](Creator& creator) { creator.drawnStreet.RoundCustomPathAnew(); }, IsDrawn);

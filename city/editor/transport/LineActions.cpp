@@ -28,9 +28,15 @@ TrafficPublicRoute* LineThrough(const Path& path) {
     return nullptr;
 }
 
+// Another tool is put down for it.
+LinePen& TakePen() {
+    View().EndPens();
+    return View().Lines();
+}
+
 void LineFrom(Path& path) {
     TrafficPublicRoute& line = LinePen::AddLine(path.GetStage());
-    View().Lines().Begin(line);
+    TakePen().Begin(line);
     View().Lines().Click(&path, View().PickedPoint());
     View().Pick(&line);
 }
@@ -43,9 +49,9 @@ bool IsBeingLaid(const TrafficPublicRoute&) { return View().Lines().IsDrawing();
 EDIT_ACTION(
     TrafficPublicRoute, "Done", [](TrafficPublicRoute&) { View().Lines().End(); }, IsBeingLaid);
 EDIT_ACTION(
-    TrafficPublicRoute, "Lead it on", [](TrafficPublicRoute& line) { View().Lines().Begin(line); }, std::not_fn(IsBeingLaid));
+    TrafficPublicRoute, "Lead it on", [](TrafficPublicRoute& line) { TakePen().Begin(line); }, std::not_fn(IsBeingLaid));
 EDIT_ACTION(
-    TrafficPublicRoute, "Begin anew", [](TrafficPublicRoute& line) { View().Lines().BeginAnew(line); },
+    TrafficPublicRoute, "Begin anew", [](TrafficPublicRoute& line) { TakePen().BeginAnew(line); },
     [](TrafficPublicRoute& line) { return !line.waymarks.empty(); });
 bool HasBuses(const TrafficPublicRoute& line) { return line.trafficPublicType == TrafficPublicType::Bus; }
 bool HasTrams(const TrafficPublicRoute& line) { return !HasBuses(line) && line.vehicle == "Tram"; }

@@ -273,7 +273,7 @@ void EditingView::Redo() {
 }
 
 void EditingView::Step(std::optional<SceneText> (EditHistory::*step)(const SceneText&), const char* otherwise) {
-    EndPens();
+    tools_->Footpaths().ClearTempNode();
     const std::optional<SceneText> text = (history_.*step)(TextNow());
     if (!text) return Say(otherwise);
     PutBack(*text);
@@ -286,6 +286,7 @@ void EditingView::PutBack(const SceneText& scene) {
     const std::string picked = picked_ ? PathInScene(*picked_) : "", name = edited_->Name();
     const auto* part = dynamic_cast<const Component*>(picked_.Get());
     const TypeInfo* type = part ? &part->Type() : nullptr;
+    const bool leadsLine = lines_.IsDrawing();
     stage.UnloadSceneNow(*edited_);
     edited_ = LoadWithoutBuilding([&] { return &LoadSceneText(stage, scene, name); });
     stage.SetActiveScene(*edited_);
@@ -298,6 +299,7 @@ void EditingView::PutBack(const SceneText& scene) {
     const auto parts = found ? found->Components() : std::span<Component* const>();
     const auto same = std::ranges::find(parts, type, [](const Component* one) { return &one->Type(); });
     Pick(same != parts.end() ? *same : static_cast<Object*>(found));
+    if (auto* line = dynamic_cast<TrafficPublicRoute*>(picked_.Get()); line && leadsLine) lines_.Begin(*line);
 }
 
 // The work's log lines are also shown in the view, below what the work itself says of its result.

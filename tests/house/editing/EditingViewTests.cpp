@@ -231,6 +231,33 @@ TEST_F(Editing, ADragIsOneChangeAndANodeInTheHandIsNone) {
     EXPECT_EQ(nodes(), before);
 }
 
+TEST_F(Editing, WhoTakesAChangeBackKeepsHisToolInHand) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 420);
+    Do("click \"Draw a street\"\npress Control Z");
+    for (const Vec3& point : {Vec3(-100, 0, -60), Vec3(-100, 0, 60), Vec3(100, 0, 60), Vec3(100, 0, -60), Vec3(-100, 0, -60)})
+        Click(point);
+    EXPECT_FALSE(view->Pen().IsDrawing()) << "it is a ring";
+    Click({20, 0, 62});
+    Do("click \"Line from here\"");
+    const auto waymarks = [&] { return stage->FindFirst<TrafficPublicRoute>()->waymarks.size(); };
+    for (int again = 0; again < 2; ++again) {
+        Click({-20, 0, 62});
+        EXPECT_EQ(waymarks(), 2u);
+        Do("press Control Z");
+        EXPECT_EQ(waymarks(), 1u);
+    }
+    Do("click \"Template\"\nclick \"Props/Bench\"\nclick \"Place\"");
+    const auto roots = [&] { return view->Edited().Roots().size(); };
+    const size_t before = roots();
+    for (int again = 0; again < 2; ++again) {
+        Click({0, 0, 0});
+        EXPECT_GT(roots(), before);
+        Do("press Control Z");
+        EXPECT_EQ(roots(), before);
+    }
+}
+
 TEST_F(Editing, LinesGetNodesAndPathsGetArrows) {
     Open("Scenes/SmallCity");
     Show({0, 0, 10}, 60);
