@@ -267,7 +267,8 @@ std::string StreetPen::FindFault(RoadSegmentCreator& street) const {
 
 void StreetPen::End(RoadTools& tools) {
     wasRefused_ = false;
-    if (!street_) return Finish(tools);
+    const bool hasDrawn = street_ && !(continues_ && before_.empty());
+    if (!hasDrawn) return static_cast<void>(isDrawing_ = false);
     std::vector<Vec3> line = points_;
     if (continues_ && end_) line.insert(line.begin(), *end_ == 0 ? before_.front().front() : before_.front().back());
     std::vector<StreetPart> parts;
@@ -427,7 +428,6 @@ void StreetPen::JoinEnds(RoadTools& tools) {
 
 void StreetPen::Finish(RoadTools& tools) {
     isDrawing_ = false;
-    if (!street_) return;
     const bool joinsTwo = startsAt_ && endsAt_;
     if (joinsTwo) JoinEnds(tools);
     if (street_ && joinsTwo && TurnAgainstClock(*street_)) tools.AfterChange(*street_, "shouldRevertDirection");

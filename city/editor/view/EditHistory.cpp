@@ -4,11 +4,16 @@ namespace city {
 
 void EditHistory::Remember(SceneText scene) {
     constexpr size_t MostBytes = 256 << 20;
-    after_.clear();
+    ForgetUndone(scene);
     Add(before_, std::move(scene));
     size_t bytes = 0, kept = 0;
     while (kept < before_.size() && (kept < 1 || bytes < MostBytes)) bytes += before_[before_.size() - ++kept].Bytes;
     before_.erase(before_.begin(), before_.end() - static_cast<ptrdiff_t>(kept));
+}
+
+// It can be done again until something else has changed, whatever was only looked at or refused meanwhile.
+void EditHistory::ForgetUndone(const SceneText& now) {
+    if (!after_.empty() && now != reached_) after_.clear();
 }
 
 std::optional<SceneText> EditHistory::GiveUp() {
@@ -28,6 +33,7 @@ SceneText EditHistory::TakeLast(Versions& versions) {
 }
 
 std::optional<SceneText> EditHistory::Step(Versions& from, Versions& to, const SceneText& now) {
+    ForgetUndone(now);
     while (!from.empty() && from.back().Scene == now) from.pop_back();  // changes that came to nothing
     if (from.empty()) return std::nullopt;
     SceneText scene = TakeLast(from);

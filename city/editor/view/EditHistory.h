@@ -15,6 +15,7 @@ public:
     // What the scene goes back to, or forward again. None when there is nothing. `now` is what it is.
     std::optional<SceneText> Undo(const SceneText& now) { return Step(before_, after_, now); }
     std::optional<SceneText> Redo(const SceneText& now) { return Step(after_, before_, now); }
+    void Arrive(SceneText scene) { reached_ = std::move(scene); }  // as it is after such a step
 
     std::optional<SceneText> GiveUp();  // the last change, for good
 
@@ -26,9 +27,11 @@ private:
     using Versions = std::vector<Version>;
     static void Add(Versions& versions, SceneText scene);
     static SceneText TakeLast(Versions& versions);
-    static std::optional<SceneText> Step(Versions& from, Versions& to, const SceneText& now);
+    std::optional<SceneText> Step(Versions& from, Versions& to, const SceneText& now);
+    void ForgetUndone(const SceneText& now);
 
     Versions before_, after_;
+    SceneText reached_;
 };
 
 }  // namespace city

@@ -277,6 +277,7 @@ void EditingView::Step(std::optional<SceneText> (EditHistory::*step)(const Scene
     const std::optional<SceneText> text = (history_.*step)(TextNow());
     if (!text) return Say(otherwise);
     PutBack(*text);
+    history_.Arrive(TextNow());
     if (*text == textBeforeKept_) kept_.Close();
     Say({});
 }

@@ -258,6 +258,21 @@ TEST_F(Editing, WhoTakesAChangeBackKeepsHisToolInHand) {
     }
 }
 
+TEST_F(Editing, AChangeCanBeDoneAgainUntilAnotherOneIsMade) {
+    Open("Mine/New");
+    const auto streets = [&] { return stage->FindAll<RoadSegment>().size(); };
+    Draw({{-60, 0, 0}, {60, 0, 0}});
+    Draw({{-60, 0, 60}, {60, 0, 60}});
+    Do("press Control Z");
+    Click({20, 0, 2});
+    Do("click \"Go to its street\"\nwait 0.1\nclick \"Continue\"\npress Escape\npress Control Shift Z");
+    EXPECT_EQ(streets(), 2u);
+    Do("press Control Z");
+    Draw({{-60, 0, -60}, {60, 0, -60}});
+    Do("press Control Shift Z\nsee \"There is nothing to redo\"");
+    EXPECT_EQ(streets(), 2u);
+}
+
 TEST_F(Editing, LinesGetNodesAndPathsGetArrows) {
     Open("Scenes/SmallCity");
     Show({0, 0, 10}, 60);
