@@ -80,8 +80,8 @@ public:
     // do so soon behind it, or they would come nearer to the places once the street is cut or joined.
     void CloseLanesUp();
     // Joins its ends to a ring with round corners. A second street takes a part of it, since no segment is its own neighbour.
-    // False, after a line in the log, when that is too small.
-    bool CloseCustomPath();
+    // Gives that one, or null, after a line in the log, when there is no room.
+    RoadSegmentCreator* CloseCustomPath();
     void StripNodes();
     int StripNodes(float maxStripAngle, float minStripDistance);  // gives how many went
     void SnapToSurfaceCustomPath(const SceneObject* customSnapObject = nullptr);

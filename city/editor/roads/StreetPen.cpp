@@ -176,14 +176,14 @@ void StreetPen::Close(RoadTools& tools, const std::vector<Vec3>& ring) {
         street.SetCustomPath(line);
     };
     setLine(ring);
-    if (!street.CloseCustomPath()) return setLine(drawn);
-    RoadSegmentCreator& rest = *NeighbourOf(*street_->TryToGetNode(1))->Owner().GetInParents<RoadSegmentCreator>();
+    RoadSegmentCreator* rest = street.CloseCustomPath();
+    if (!rest) return setLine(drawn);
     std::string fault = FindFault(*street_);
-    if (fault.empty()) fault = FindFault(rest);
+    if (fault.empty()) fault = FindFault(*rest);
     if (!fault.empty()) {
         wasRefused_ = hasBeenRefused_ = true;
         TellOfFault(std::move(fault), *street_, ring);
-        tools.Placer().DestroySegment(*rest.Owner().Get<RoadSegment>());
+        tools.Placer().DestroySegment(*rest->Owner().Get<RoadSegment>());
         return setLine(drawn);
     }
     startsAt_ = nullptr;

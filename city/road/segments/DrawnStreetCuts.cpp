@@ -107,13 +107,13 @@ void JoinToRing(const RoadSegmentCreator& street, const RoadSegmentCreator& rest
 // that would leave a sharp corner on either side, the two are parts of the ring that begin and end on two stretches. Where one
 // keeps to the right, a roundabout leads round against the clock: otherwise all who drive onto it cross the way of those who
 // leave it.
-bool DrawnStreet::CloseCustomPath() {
+RoadSegmentCreator* DrawnStreet::CloseCustomPath() {
     constexpr float LongestPiece = 8, ShortestPiece = 5, Lead = 3;
     const Path* line = CustomPath();
     ClosedLine ring{line ? PathHelper::ControlPoints(*line) : std::vector<Vec3>()};
     if (ring.Count() < 3) {
         Log::Information("A ring needs a third point.");
-        return false;
+        return nullptr;
     }
     const auto [ringLength, area] = SizeOfRing(ring.Points);
     if (area < 0 && ringLength < LongestRoundabout) std::ranges::reverse(ring.Points);
@@ -133,13 +133,13 @@ bool DrawnStreet::CloseCustomPath() {
         rest.drawnStreet.RoundCustomPath();
         RoundCustomPath();
         JoinToRing(segment_, rest);
-        return true;
+        return &rest;
     }
 
     const float length = ring.LengthOf(0), piece = std::min(length - 4 * HalfGap - 2 * Lead, LongestPiece);
     if (piece < ShortestPiece) {
         Log::Information("There is no room for the bends of this ring. Draw it wider.");
-        return false;
+        return nullptr;
     }
     // Beside a corner, so that other streets have room to cross the stretch.
     constexpr float WidestBend = 25;
@@ -152,7 +152,7 @@ bool DrawnStreet::CloseCustomPath() {
     RoadSegmentCreator& rest = SplitInto(points, std::array{middle - half, middle + half});
     RoundCustomPath();
     JoinToRing(segment_, rest);
-    return true;
+    return &rest;
 }
 
 }  // namespace city

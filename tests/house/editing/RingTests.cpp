@@ -264,6 +264,14 @@ TEST_F(Editing, ARingThatTouchesAnotherOneIsNotClosed) {
     EXPECT_TRUE(log.Contains("would lie too close"));
 }
 
+TEST_F(Editing, AStreetThatLeadsBackOverItselfIsNoRing) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{0, 0, 0}, {80, 0, 0}, {-80, 0, 0}, {80, 0, 0}, {0, 0, 0}});
+    EXPECT_TRUE(view->Pen().HasStreet());
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1u);
+}
+
 TEST_F(Editing, OnARoundaboutNobodyWaitsForLightsOrPeople) {
     Open("Mine/New");
     Show({0, 0, 0}, 300);
