@@ -221,12 +221,12 @@ Entity TrafficPublicSpawnerSystem::FindPrefab(int model) {
     if (Entities().Has<TrafficPublicTag>(prefab)) return prefab;
     if (!unfitModels_.insert(model).second) return {};
     const bool isKnown = models_ && model < std::ssize(models_->Names);
-    const std::string name = isKnown ? models_->Names[model] : fmt::format("of number {}", model);
+    const std::string name = isKnown ? models_->Names[model] : fmt::format("number {}", model);
     if (prefab) {
         Log::Error(
-            "A line wants the vehicle {}, which takes no passengers. Choose another one, or give its template a "
-            "TrafficPublicEntityAuthoring",
-            name);
+            "TrafficPublicInitSystem. Trying to init Car model '{0}' traffic public. But it doesn't seem to have a traffic public "
+            "authoring component. Choose another vehicle than {1} for the line, or give its template a TrafficPublicEntityAuthoring",
+            model, name);
     } else {
         Log::Error(
             "A line wants the vehicle {}, which no preset of the type in force has. List its template in City/Transport, in "

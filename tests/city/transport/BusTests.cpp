@@ -151,7 +151,7 @@ TEST(Lines, KeepTheirNumberOfVehiclesAndOutliveThem) {
 }
 
 TEST(Lines, CountNoVehicleThatCannotRunOnThemAndSaySoOnce) {
-    for (const auto& [model, name] : {std::pair(0, "Saloon"), {9, "of number 9"}}) {
+    for (const auto& [model, name] : {std::pair(0, "Saloon"), {9, "number 9"}}) {
         RingLine city;
         city.Config<CarSharedDataConfigReference>(CarSharedConfig{.Names = {"Saloon"}});
         const LogCapture log;
