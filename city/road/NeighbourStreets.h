@@ -23,8 +23,8 @@ std::vector<Vec3> LineBetween(const TrafficNode& from, const TrafficNode& to, fl
 std::vector<Vec3> BendBetween(const Vec3& first, const Vec3& out, const Vec3& last, const Vec3& in);
 float TightestRadius(std::span<const Vec3> line);  // of its bends, in metres
 
-// Whether it turns too sharply for cars, at its ends or between them.
-bool HasKink(const Path& street);
+// Whether a way between two nodes turns too sharply for cars, at its ends or between them.
+bool HasKink(const Path& way);
 
 // Where its two ends do not lie in line, since a segment was moved aside, such a street bends twice. `before` were its
 // control points: one that a designer has shaped stays as it is.

@@ -89,7 +89,7 @@ EDIT_ACTION(
     CanGetArm);
 EDIT_ACTION(Creator, "Make paths anew", &Creator::RebuildJunction, CanMakePaths);
 EDIT_ACTION(Creator, "Make room for lanes", MakeRoomForLanes,
-            [](const Creator& creator) { return CanGetArm(creator) && creator.Arms().size() > 2; });
+            [](const Creator& creator) { return CanGetArm(creator) && creator.Arms().size() > 1; });
 EDIT_ACTION(Creator, "Convert to custom", &Creator::ConvertToCustom, std::not_fn(IsHandMade));
 EDIT_ACTION(Creator, "Recalculate", [](Creator& creator) { View().Tools().Rebuild(creator); });
 EDIT_ACTION(Creator, "Mark spawn nodes", [](Creator& creator) { creator.GeneratePathSpawnNodes(); });

@@ -1,11 +1,13 @@
 #include "city/road/faults/Faults.h"
 
 #include "city/road/Bus.h"
+#include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/Roundabouts.h"
+#include "city/road/TrafficNodeExtension.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
 #include "city/road/segments/PathLines.h"
 #include "engine/base/Log.h"
@@ -55,6 +57,23 @@ static void WarnOfSharpCorner(const RoadSegmentCreator& segment) {
         "Two streets meet at only {:.0f} degrees at {:.0f}, {:.0f}, and cars touch or get stuck there. Lead one of them there "
         "more steeply.",
         degrees, place.x, place.z);
+}
+
+// An end that was dragged into a corner leaves its lanes no room to turn. Drawn streets have a rule of their own, and of
+// junctions it was said already that they are too small.
+static void WarnOfTightCorner(const RoadSegmentCreator& corner) {
+    constexpr float LeastRadius = 3.5f;  // metres, of a lane
+    const std::vector<TrafficNode*> arms = corner.Arms();
+    if (arms.size() != 2 || corner.drawnStreet.CustomPath() || corner.HasParkingPlaces()) return;
+    const Path* sharp = nullptr;
+    const auto look = [&](const Path& lane) {
+        if (HasKink(lane) || TightestRadius(lane.WaypointPositions()) < LeastRadius) sharp = &lane;
+    };
+    for (const TrafficNode* arm : arms) TrafficNodeExtension::IteratePaths(*arm, /*external=*/false, look);
+    if (!sharp) return;
+    const Vec3 place = sharp->GetMiddlePosition();
+    Log::Warning("{} turns too sharply at {:.0f}, {:.0f}, and cars touch there. Pick it, and \"Make room for lanes\".",
+                 PathInScene(corner), place.x, place.z);
 }
 
 // Named once for a segment, whose crosswalks are usually alike.
@@ -115,6 +134,7 @@ void WarnOfJunction(const RoadSegmentCreator& segment) {
     WarnOfNarrowLanes(segment);
     WarnOfSmallJunction(segment);
     WarnOfSharpCorner(segment);
+    WarnOfTightCorner(segment);
     WarnOfPausesInJunction(segment);
     WarnOfPeopleOnLanes(segment);
     WarnOfPeopleOnNextArm(segment);

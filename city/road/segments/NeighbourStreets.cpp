@@ -52,9 +52,9 @@ bool LeadsBackIntoLoop(const Path& way) {
            OtherEndOfLoop(*way.connectedTrafficNode) == way.sourceTrafficNode;
 }
 
-// The cosine of the sharpest turn on the way out of the one node, along the points, and into the other.
-static float SharpestTurn(const TrafficNode& from, std::span<const Vec3> points, const TrafficNode& to) {
-    Vec3 before = Normalized(Flat(from.Owner().Forward()));
+// The cosine of the sharpest turn of a way that leaves its first point along `out`, and its last one along `on`.
+static float SharpestTurn(const Vec3& out, std::span<const Vec3> points, const Vec3& on) {
+    Vec3 before = Normalized(Flat(out));
     float sharpest = 1;
     const auto turnTo = [&](const Vec3& way) {
         sharpest = std::min(sharpest, Dot(before, way));
@@ -64,7 +64,7 @@ static float SharpestTurn(const TrafficNode& from, std::span<const Vec3> points,
         const Vec3 way = Flat(points[i] - points[i - 1]);
         if (Length(way) > 0.1f) turnTo(Normalized(way));
     }
-    turnTo(-Normalized(Flat(to.Owner().Forward())));
+    turnTo(Normalized(Flat(on)));
     return sharpest;
 }
 
@@ -73,15 +73,18 @@ static bool JoinsNodes(const Path& street) {
            street.connectedTrafficNode && street.nodes.size() >= 2;
 }
 
-bool HasKink(const Path& street) {
+bool HasKink(const Path& way) {
     constexpr float LeastCosine = 0.8f;
-    return JoinsNodes(street) &&
-           SharpestTurn(*street.sourceTrafficNode, street.WaypointPositions(), *street.connectedTrafficNode) < LeastCosine;
+    if (!JoinsNodes(way)) return false;
+    const Vec3 out = TrafficNodeExtension::GetNodeForward(*way.sourceTrafficNode, way.IsExternal() ? -1 : 1);
+    const Vec3 on = TrafficNodeExtension::GetNodeForward(*way.connectedTrafficNode, way.EndsInExternalLane() ? -1 : 1);
+    return SharpestTurn(out, way.WaypointPositions(), on) < LeastCosine;
 }
 
 bool AreInLine(const TrafficNode& from, const TrafficNode& to) {
     constexpr float LeastCosine = 0.99f;
-    return SharpestTurn(from, std::array{from.Owner().Position(), to.Owner().Position()}, to) > LeastCosine;
+    const std::array line{from.Owner().Position(), to.Owner().Position()};
+    return SharpestTurn(from.Owner().Forward(), line, -to.Owner().Forward()) > LeastCosine;
 }
 
 std::vector<Vec3> LineBetween(const TrafficNode& from, const TrafficNode& to, float behind, float before) {

@@ -144,6 +144,16 @@ TEST_F(Editing, ACornerWithoutAWayOnIsNamedWithWhatMendsIt) {
     }
 }
 
+TEST_F(Editing, ACornerWhoseEndIsDraggedIntoItIsNamedWithWhatMendsIt) {
+    Open("Scenes/SmallCity");
+    Show({100, 0, 100}, 300);
+    Drag({112, 0, 124}, {128, 0, 120});
+    const char* fault = "\"turns too sharply\"";
+    Do(fmt::format("see {}", fault));
+    Click({124, 0, 124});
+    Do(fmt::format("click \"Make room for lanes\"\npress F5\ngone {}", fault));
+}
+
 TEST_F(Editing, AnArmWhoseStreetWentWithAnotherJunctionIsNamed) {
     Open("Scenes/SmallCity");
     Show({0, 0, 100}, 300);
