@@ -105,7 +105,9 @@ void RoadTools::Connect() {
             roads->ConnectSegments();
         };
         RemoveStreetsThatJoined(*roads);
+        const std::vector<Ref<TrafficNode>> open = OpenEndsOfStreets(*roads);
         connect();
+        BendToNewNeighbours(open, *roads);
         if (LayStreetsThatJoinLanes(*roads)) connect();
         if (MakeRoomToMerge(*roads)) roads->ConnectSegments();  // an end that has moved may see its neighbour now
     }

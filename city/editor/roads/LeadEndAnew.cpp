@@ -173,6 +173,13 @@ static bool Lengthen(const TrafficNode& arm, const DrawnEnd& end) {
     return true;
 }
 
+// Where it has no room to bend, the end stays as it is.
+static void BendTo(TrafficNode& arm, const DrawnEnd& end, RoadParent& roads) {
+    const std::vector<Vec3> before = end.LineTo();
+    if (!LeadEndAnew(arm, end)) end.SetLineTo(before);
+    roads.Join(arm, end.Node());
+}
+
 void LeadMovedStreetBack(RoadSegmentCreator& street) {
     auto* roads = street.Owner().GetInParents<RoadParent>();
     if (!roads || street.drawnStreet.Line().empty()) return;
@@ -185,9 +192,21 @@ void LeadMovedStreetBack(RoadSegmentCreator& street) {
             LeadFromPlaces(*arm, end, *roads);
             continue;
         }
-        const std::vector<Vec3> before = end.LineTo();
-        if (!LeadEndAnew(*arm, end)) end.SetLineTo(before);
-        roads->Join(*arm, end.Node());
+        BendTo(*arm, end, *roads);
+    }
+}
+
+std::vector<Ref<TrafficNode>> OpenEndsOfStreets(const RoadParent& roads) {
+    std::vector<Ref<TrafficNode>> open;
+    for (TrafficNode* node : roads.Owner().GetAllInChildren<TrafficNode>())
+        if (!NeighbourOf(*node) && DrawnEnd::WithoutPlaces(node)) open.emplace_back(node);
+    return open;
+}
+
+void BendToNewNeighbours(std::span<const Ref<TrafficNode>> wereOpen, RoadParent& roads) {
+    for (const Ref<TrafficNode>& node : wereOpen) {
+        TrafficNode* next = node ? NeighbourOf(*node) : nullptr;
+        if (next && !AreInLine(*next, *node)) BendTo(*next, *DrawnEnd::Of(node.Get()), roads);
     }
 }
 

@@ -876,6 +876,22 @@ TEST_F(Editing, PeopleWalkBesideAStreetThatBendsToItsNeighbour) {
     }
 }
 
+TEST_F(Editing, BothPavementsLeadOnWhereOpenEndsAtAnAngleAreJoined) {
+    for (const Vec3& end : {Vec3(100, 0, 60), Vec3(30, 0, 14)}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-100, 0, 0}, {-10, 0, 0}});
+        Draw({{10, 0, 2}, end});
+        int pavements = 0;
+        for (const PedestrianNode* node : stage->FindAll<PedestrianNode>()) {
+            const auto* street = node->Owner().GetInParents<RoadSegment>();
+            node->IterateConnectedNodes(
+                [&](const PedestrianNode& next) { pavements += next.Owner().GetInParents<RoadSegment>() > street; });
+        }
+        EXPECT_EQ(pavements, 2) << end.x;
+    }
+}
+
 TEST_F(Editing, AStreetBendsToBothJunctionsBetweenWhichItIsDrawn) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
