@@ -34,6 +34,12 @@ Quat TurnInStep(const Car& car, SimplePhysicsSimulationType type, const TrafficM
     return Slerp(car.At.Rotation, aim, std::min(turn * deltaTime, Length(rolled) / (TightestBend * std::max(angle, 1e-3f))));
 }
 
+// In a long frame, a car takes several steps before it gets its next waypoint. It does not turn back to the one that it passes.
+bool IsPassing(const Vec3& way, const Vec3& forward, float speed, float deltaTime) {
+    constexpr float Near = 2;  // metres; a car that was shoved farther past it does come back
+    return speed > 0 && Length(way) < Near && Dot(way, forward) < speed * deltaTime;
+}
+
 }  // namespace
 
 Vec3 TurnBetween(const Quat& from, const Quat& to, float seconds) {
@@ -75,6 +81,7 @@ void Plan(const Car& car, SimplePhysicsSimulationType type, float deltaTime, Spe
     const TrafficSettingsComponent& settings = car.Settings;
     const Vec3 forward = car.At.Forward();
     Vec3 way = car.WayPoint - (car.At.Position - Vec3(0, settings.OffsetY, 0));
+    if (IsPassing(way, forward, speed.Value, deltaTime)) way = forward;
     if (car.MovedBy == Mover::Body) {  // a long one bridges the foot of a hill, and would dive for a point below its middle
         constexpr float Steepest = 0.35f;
         const float highest = Steepest * Length(Flat(way));

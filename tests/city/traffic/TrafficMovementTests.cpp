@@ -85,6 +85,13 @@ TEST(TrafficMovement, KeepsItsHeadingWhenItGoesOnAfterBackingOff) {
 }
 
 // As after a crash that has thrown it round.
+TEST(TrafficMovement, KeepsItsHeadingWhenALongFrameCarriesItPastItsWaypoint) {
+    MovingCar car;
+    car.Drive(1, {0, 0, 1000}, 200);
+    car.Drive(1, car.At.Position + Vec3(0.01f, 0, 0.6f), 5);
+    EXPECT_GT(car.At.Forward().z, 0.99f);
+}
+
 TEST(TrafficMovement, TurnsNoTighterThanACarCan) {
     MovingCar car{.MovedBy = TrafficMovement::Mover::Body};
     for (int i = 0; i < 300; ++i) {
