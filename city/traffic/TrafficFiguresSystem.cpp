@@ -217,7 +217,8 @@ struct TrafficFiguresSystem : System {
             else figures.DistanceKm += std::abs(speed.Value) * Time().Delta / 1000;
 
             Watched& watched = watched_.Of(car, {.Progress = {at.Position, Time().Elapsed}});
-            if (RunsRed(Entities(), watched.Line, at, to) && Entities().IsOn<AliveTag>(car))
+            const bool isWagon = Entities().Has<TrafficWagonComponent>(car);  // it follows its head, which had green
+            if (RunsRed(Entities(), watched.Line, at, to) && !isWagon && Entities().IsOn<AliveTag>(car))
                 count(figures.RedLightRuns, "a car runs a red light");
             const auto* parked = Entities().TryGet<TrafficParkedComponent>(car);
             // In a car park its driver waits for those of others, who may find no gap either.
