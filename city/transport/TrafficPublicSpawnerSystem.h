@@ -19,9 +19,9 @@ class TrafficPublicSpawnerSystem : public System {
 public:
     // The next vehicle appears at once, at this element of the first line that can take one.
     void ForceSpawn(int index) { nextSpawnIndex_ = index; }
-    // Before the system runs by itself: a train appears at once on a line that lacks one. False when none does, or there is no
-    // room.
-    bool SpawnTrain();
+    // Before the system runs by itself: a train, or a vehicle that may appear in view, does so at once on a line that lacks
+    // one. False when none does, or there is no room.
+    bool SpawnBeforeCars();
 
 private:
     struct PlaceOnLine {
@@ -32,6 +32,7 @@ private:
     void OnUpdate() override;
     std::vector<Entity> LinesThatWantOne();
     bool IsTrain(Entity line);
+    bool ComesBeforeCars(Entity line);
     bool SeesAllCars();
     bool TryToSpawn(Entity line);
     std::vector<PlaceOnLine> FindPlaces(Entity prefab, Entity line, std::vector<int> nodes);
@@ -49,7 +50,7 @@ private:
     MaybeSetting<CarSharedDataConfigReference> models_;
     double spawnTime_ = 0;
     std::optional<int> nextSpawnIndex_;
-    bool wantsTrain_ = false;
+    bool isBeforeCars_ = false;
     std::set<int> unfitModels_;  // each is reported once
     std::map<Entity, double> withoutTrainSince_;
     std::set<Entity> toldLines_;

@@ -77,13 +77,13 @@ constexpr Row transportSystems[] = {
 };
 
 // A train shares streets with cars where a designer lays its line over them. Once these are busy, there is hardly ever room for
-// all its wagons, so trains come before the first cars.
+// all its wagons, so trains come before the first cars. So do the buses and trams of a short line.
 Routine TrainSpawnCommand(Component&) {
     World& world = DefaultWorldUtils::DefaultWorld();
     if (!world.FindSystem<TrafficPublicNodeAvailableSystem>()) co_return;
     DefaultWorldUtils::SwitchActiveManagedSystem<TrafficPublicSpawnerSystem>(false);
     auto& spawner = *world.FindSystem<TrafficPublicSpawnerSystem>();
-    while (spawner.SpawnTrain()) {
+    while (spawner.SpawnBeforeCars()) {
         co_await NextFrame();  // its wagons get their places
         co_await NextFrame();  // others see them there
     }

@@ -56,9 +56,9 @@ void JoinLine(EntityManager& entities, Entity vehicle, Entity line, int nextElem
 }
 
 void TrafficPublicSpawnerSystem::OnUpdate() {
-    if (wantsTrain_) {
-        const auto spawnTrain = [&](Entity line) { return IsTrain(line) && TryToSpawn(line); };
-        wantsTrain_ = std::ranges::none_of(LinesThatWantOne(), spawnTrain);
+    if (isBeforeCars_) {
+        const auto spawn = [&](Entity line) { return ComesBeforeCars(line) && TryToSpawn(line); };
+        isBeforeCars_ = std::ranges::none_of(LinesThatWantOne(), spawn);
         return;
     }
     if (Time().Elapsed < spawnTime_ && !nextSpawnIndex_) return;
@@ -74,11 +74,16 @@ void TrafficPublicSpawnerSystem::OnUpdate() {
     }
 }
 
-bool TrafficPublicSpawnerSystem::SpawnTrain() {
-    Enabled = wantsTrain_ = true;
+bool TrafficPublicSpawnerSystem::SpawnBeforeCars() {
+    Enabled = isBeforeCars_ = true;
     GetWorld().Update<TrafficPublicSpawnerSystem>();
     Enabled = false;
-    return !std::exchange(wantsTrain_, false);
+    return !std::exchange(isBeforeCars_, false);
+}
+
+// Once its streets are full, a short line that is seen as a whole would have room for nobody.
+bool TrafficPublicSpawnerSystem::ComesBeforeCars(Entity line) {
+    return Entities().Get<TrafficPublicRouteSettings>(line).IgnoreCamera || IsTrain(line);
 }
 
 bool TrafficPublicSpawnerSystem::IsTrain(Entity line) {

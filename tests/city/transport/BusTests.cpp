@@ -150,6 +150,18 @@ TEST(Lines, KeepTheirNumberOfVehiclesAndOutliveThem) {
     EXPECT_FALSE(city.Entities.Exists(last));
 }
 
+TEST(Lines, GetTheirBusesBeforeTheFirstCarsWhereOneSeesAllOfThem) {
+    for (const bool isSeen : {false, true}) {
+        RingLine city;
+        const Entity line = city.LineOf(RingLine::Bus, 1);
+        city.Entities.Edit<TrafficPublicRouteSettings>(line).IgnoreCamera = isSeen;
+        auto& spawner = *city.World.CreateSystem<TrafficPublicSpawnerSystem>();
+        spawner.Enabled = false;
+        city.Run(0.1f);
+        EXPECT_EQ(spawner.SpawnBeforeCars(), isSeen);
+    }
+}
+
 TEST(Lines, CountNoVehicleThatCannotRunOnThemAndSaySoOnce) {
     for (const auto& [model, name] : {std::pair(0, "Saloon"), {9, "number 9"}}) {
         RingLine city;

@@ -119,11 +119,12 @@ TEST(Trains, TakeTheirPlacesBeforeBusesAndCarsAppear) {
     Bend city;
     const Entity buses = city.LineOf(Bend::Bus),
                  trains = city.Line({city.before, city.first, city.second, city.after}, Bend::Train, 2);
+    city.Entities.Edit<TrafficPublicRouteSettings>(buses).IgnoreCamera = false;
     auto& spawner = *city.World.CreateSystem<TrafficPublicSpawnerSystem>();
     spawner.Enabled = false;
     city.Run(0.1f);
     for (const bool isWanted : {true, true, false}) {
-        EXPECT_EQ(spawner.SpawnTrain(), isWanted);
+        EXPECT_EQ(spawner.SpawnBeforeCars(), isWanted);
         city.Run(0.1f);
     }
     EXPECT_EQ(city.CountOf(trains), 2);
