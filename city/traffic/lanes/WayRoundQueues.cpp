@@ -107,6 +107,10 @@ static void FindQueuesBehind(const WayRoundRoad& road, const LeftCar& left, std:
         if (!isBarred && distance > MostBehind &&
             along < FindPlaceToWait(road, street, size, road.StretchToPass(street, left.Self, size)) - Slack)
             return false;
+        // A car in a bay can't back up to where it could turn out, so those in the lane go first.
+        const bool isInBay = road.Graph.GetPathData(own).HasOption(PathOptions::LeavesBay);
+        if (isInBay && along > FindLastPlaceToTurnOut(size, road.StretchToPass(street, left.Self, size)) + TurnOutTolerance)
+            return false;
         const Candidate candidate{.Car = other.Entity,
                                   .Path = street.At(taken.From).Path,
                                   .Street = start,

@@ -242,6 +242,25 @@ TEST(PlayerCars, LeftHalfInALaneArePassedWithinIt) {
     }
 }
 
+// The driver in the bay is nearer to the car than the one in the lane, and can neither turn out nor back up.
+TEST(PlayerCars, LeftBeforeABayThatSomebodyWantsToLeaveArePassed) {
+    LeftCarScene scene(WorldSimulationType::Pellow, [](CityPlan& plan) { plan.Cars = 0, plan.ParkingStreets = 1; });
+    const PathGraph& graph = scene.Graph;
+    const int bay = scene.FindPath([&](int path) {
+        const PathData& data = graph.GetPathData(path);
+        return data.HasOption(PathOptions::LeavesBay) && graph.GetPathData(data.BayLane).HasOncomingLane();
+    });
+    const int lane = graph.GetPathData(bay).BayLane;
+    const float along = graph.GetPathData(lane).PathLength - graph.GetDistanceToEnd(lane, graph.GetStartPosition(bay));
+    const PositionOnRoad at = graph.GetPositionOnRoad(lane, along + 3);
+    scene.LeaveCar(at, {.Degrees = 57});
+    scene.PutAt(scene.Beside(at, 12));
+    scene.SendCar(bay, 0);
+    const Entity car = scene.SendCar(lane, along - 12);
+    EXPECT_TRUE(scene.RunUntil(30, [&] { return scene.MetresPast(at, car) > 8; }));
+    EXPECT_EQ(scene.Figures().Overlaps, 0);
+}
+
 // Where there is one lane each way, drivers get round them on the oncoming one, and let each other through.
 TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
     using enum WorldSimulationType;
