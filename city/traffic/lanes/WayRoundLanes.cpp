@@ -212,11 +212,10 @@ static void ChangeLanesBehind(const WayRoundRoad& road, const LeftCar& left, Ent
 }
 
 void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
-    constexpr float Near = 45;     // metres; the first one may stand before a wide crossing
     constexpr float Patience = 8;  // seconds until anybody gives his way up
     const float longest = road.Entities.Single<TrafficChangeLaneConfigReference>().Config->MaxLength;
     std::vector<Entity> waiting, atLine;
-    road.AllCars.Near(left.Position, Near, [&](const CarHashEntityComponent& car) {
+    road.AllCars.Near(left.Position, FarthestInQueue, [&](const CarHashEntityComponent& car) {
         const auto* stuck = road.Entities.TryGet<const TrafficStuckInfoComponent>(car.Entity);
         const bool isStuck = stuck && stuck->HeldSeconds > Patience;
         if (StandsBehind(road, left, car)) {

@@ -78,10 +78,10 @@ static bool TurnsOffBefore(const WayRoundRoad& road, const LeftCar& left, int st
 
 // The nearest car behind, on each side of the street.
 static void FindQueuesBehind(const WayRoundRoad& road, const LeftCar& left, std::vector<WayRoundQueue>& queues) {
-    constexpr float Reach = 60, Slack = 2;  // metres: over a wide crossing
-    constexpr float MostBehind = 16;        // metres from the first car to the one that was left
+    constexpr float Slack = 2;        // metres
+    constexpr float MostBehind = 16;  // metres from the first car to the one that was left
     std::vector<Candidate> found;
-    road.AllCars.Near(left.Position, Reach, [&](const CarHashEntityComponent& other) {
+    road.AllCars.Near(left.Position, FarthestInQueue, [&](const CarHashEntityComponent& other) {
         const auto* path = road.Entities.TryGet<const TrafficPathComponent>(other.Entity);
         if (!path || other.Entity == left.Self || !road.Graph.Exist(path->CurrentGlobalPathIndex) ||
             road.Entities.IsOn<TrafficChangingLaneEventTag>(other.Entity) || !road.Entities.Has<HasDriverTag>(other.Entity))

@@ -64,6 +64,9 @@ struct WayRoundRoad {
     Vec3 SizeOf(Entity car) const { return Entities.Get<const BoundsComponent>(car).Size; }
 };
 
+// Metres from a car that was left to the first one behind it, which may be a bus before a wide crossing.
+constexpr float FarthestInQueue = 70;
+
 constexpr float Creeping = 0.5f;  // m/s: in a crossing, whoever is no faster doesn't count as coming
 
 // Whether it stands in the way of a car of this size that keeps to its lane.

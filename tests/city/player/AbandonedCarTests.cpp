@@ -653,6 +653,25 @@ TEST(PlayerCars, LeftInTheInnerLaneOverACrossingKeepNobodyOutOfIt) {
     }
 }
 
+// A bus has no room behind the crossing to turn out, and no other way on. It takes the lane beside over the crossing.
+TEST(PlayerCars, LeftShortlyBehindAWideCrossingKeepNoBusBeforeThat) {
+    LeftCarScene scene(WorldSimulationType::Pellow, 20, /*lanes=*/2);
+    const PathGraph& graph = scene.Graph;
+    const int way = scene.FindPath([&](int path) {
+        const PathData& data = graph.GetPathData(path);
+        return data.PathRoadType == PathRoadType::StraightRoad && data.HasOption(PathOptions::EnterOfCrossroad) &&
+               !graph.GetParallelPaths(path).empty() &&
+               graph.GetConnectedPaths(graph.GetConnectedByPaths(path).front()).size() == 1;
+    });
+    const int street = graph.GetConnectedByPaths(way).front();
+    const PositionOnRoad at = graph.GetPositionOnRoad(graph.GetConnectedPaths(way).front(), 17);
+    scene.LeaveCar(at, {.Aside = 1.2f, .Degrees = 13, .Model = scene.Lorry()});
+    scene.PutAt(scene.Beside(at, 12));
+    const Entity bus = scene.SendCar(street, graph.GetPathData(street).PathLength - 15);
+    scene.MakeLong(bus);
+    EXPECT_TRUE(scene.RunUntil(90, [&] { return scene.MetresPast(at, bus) > 10; }));
+}
+
 // Of two lanes, the outer one may lead on by that turn only. The first one before it takes the other lane.
 TEST(PlayerCars, LeftInTheOnlyWayOnKeepNobodyBeforeIt) {
     using enum WorldSimulationType;
