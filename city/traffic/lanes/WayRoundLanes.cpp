@@ -10,20 +10,24 @@
 
 namespace city {
 
-// Whether a car waits behind one that was left, and has enough of its street before it to change lanes there. Only at a line it
-// can't back up for that.
+// Whether a car stands behind one that was left on its route, and has enough of its street before it to change lanes there.
+// Only at a line it can't back up for that.
 static bool StandsBehind(const WayRoundRoad& road, const LeftCar& left, const CarHashEntityComponent& car) {
     constexpr float Farthest = 14;  // metres
     const auto* path = road.Entities.TryGet<const TrafficPathComponent>(car.Entity);
-    if (!path || !road.Graph.Exist(path->CurrentGlobalPathIndex)) return false;
-    const Vec3 offset = Conjugate(car.Rotation) * (left.Position - car.Position);
-    const float ahead = offset.z - (car.BoundsSize.z + left.Size.z) / 2;
-    const bool isInWay = std::abs(offset.x) < (car.BoundsSize.x + left.Size.x) / 2 || IsHeldBy(road, left.Self, car.Entity);
-    return ahead > 0 && ahead < Farthest && isInWay &&
-           (road.Graph.GetDistanceToEnd(path->CurrentGlobalPathIndex, car.Position) >
-                TrafficChangeLaneUtils::WayByLength * car.BoundsSize.z ||
-            !road.Obstacles.Crossroads->GateOf(path->CurrentGlobalPathIndex)) &&
-           road.HasStopped(car.Entity) && MaySetOut(road.Entities, car.Entity);
+    if (!path || !road.Graph.Exist(path->CurrentGlobalPathIndex) || !road.HasStopped(car.Entity) ||
+        !MaySetOut(road.Entities, car.Entity))
+        return false;
+    const int own = path->CurrentGlobalPathIndex;
+    if (road.Obstacles.Crossroads->GateOf(own) &&
+        road.Graph.GetDistanceToEnd(own, car.Position) <= TrafficChangeLaneUtils::WayByLength * car.BoundsSize.z)
+        return false;
+    const int next = road.Entities.Get<const TrafficDestinationComponent>(car.Entity).NextGlobalPathIndex;
+    const StreetAhead route = StreetAhead::OfRoute(road.Graph, own, next);
+    const StretchTaken taken = FindStretchOf(route, left);
+    const float front = route.Find(car.Position).Along + car.BoundsSize.z / 2;
+    return taken.To > front && taken.From < front + Farthest &&
+           (IsInLane(taken, car.BoundsSize) || IsHeldBy(road, left.Self, car.Entity));
 }
 
 // The way past one that was left, on a lane beside the car's own, which may lead over a crossing. If the other one stands

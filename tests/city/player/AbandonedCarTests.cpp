@@ -100,7 +100,8 @@ TEST(PlayerCars, LeftInOneOfTwoLanesKeepNobodyBehindThem) {
         bool IsLaneBesideFull = false;
     } cases[] = {{Pellow, true, 0.6f, 31, 14, Bus},     {HybridScene, false, 2.5f, 252, 13, 8.4f},
                  {Pellow, true, 0.9f, 218, 7.7f},       {Pellow, false, 0, 0, 5},
-                 {Pellow, true, 3.2f, 96, 11, 0, true}, {HybridScene, true, 3.2f, 96, 11, 0, true}};
+                 {Pellow, true, 3.2f, 96, 11, 0, true}, {HybridScene, true, 3.2f, 96, 11, 0, true},
+                 {Pellow, true, 3.6f, 340, 7.8f, 8.4f}};
     for (const auto& [world, isLorry, aside, degrees, behind, length, isLaneBesideFull] : cases) {
         SCOPED_TRACE(fmt::format("world {}, {} degrees", static_cast<int>(world), degrees));
         LeftCarScene scene(world, 20, /*lanes=*/2);
