@@ -26,24 +26,25 @@ namespace {
 struct StreetLine {
     const char *Name, *Model;
     int Vehicles;
-    std::vector<GridStreet> Streets;
+    Int2 Reach;  // in crossings, from the middle of the city
     bool HasRails = false, WantsLayBy = false;
+    std::vector<GridStreet> Streets = {};
     std::optional<StreetFittings::LayBy> LayBy;
 };
 
-// In a grid of 6 x 6 or more they share no street.
+// In a grid of 6 x 6 or more that misses no street, they share none.
 std::vector<StreetLine> PlanLines(const CityGrid& grid, const TransportPlan& plan) {
-    const Int2 middle = grid.Size() / 2;
-    const auto around = [&](Int2 reach) { return grid.StreetsAround(middle - reach, middle + reach - 1); };
     std::vector<StreetLine> lines = {
-        {.Name = "Bus line 1",
-         .Model = "LineBus",
-         .Vehicles = (plan.Buses + 1) / 2,
-         .Streets = around({2, 2}),
-         .WantsLayBy = true},
-        {.Name = "Bus line 2", .Model = "LineBus", .Vehicles = plan.Buses / 2, .Streets = around({3, 1})},
-        {.Name = "Tram line", .Model = "Tram", .Vehicles = plan.Trams, .Streets = around({1, 3}), .HasRails = true}};
+        {.Name = "Bus line 1", .Model = "LineBus", .Vehicles = (plan.Buses + 1) / 2, .Reach = {2, 2}, .WantsLayBy = true},
+        {.Name = "Bus line 2", .Model = "LineBus", .Vehicles = plan.Buses / 2, .Reach = {3, 1}},
+        {.Name = "Tram line", .Model = "Tram", .Vehicles = plan.Trams, .Reach = {1, 3}, .HasRails = true}};
     std::erase_if(lines, [](const StreetLine& line) { return line.Vehicles == 0; });
+    std::vector<GridStreet> taken;
+    for (StreetLine& line : lines) {
+        const Int2 middle = grid.Size() / 2;
+        line.Streets = grid.FindRing(middle - line.Reach, middle + line.Reach - 1, taken);
+        taken.insert(taken.end(), line.Streets.begin(), line.Streets.end());
+    }
     return lines;
 }
 
@@ -85,10 +86,11 @@ TrafficPublicRoute& AddLine(CityBuilder& city, const char* name, const char* mod
     auto& line = city.Stage().Create(name, &city.SubScene()).Add<TrafficPublicRoute>();
     line.vehicleDataCollection = Assets::Load<VehicleDataCollection>("City/Vehicles");
     line.vehicle = model;
-    LayLine(line, streets);
+    line.maxVehicleCount = 0;
+    if (!LayLine(line, streets)) return line;  // it has said why
     // They can't take another way when a street is full. If one stood before each street of the line, none would ever move.
     constexpr float MetresForEach = 200;
-    line.maxVehicleCount = std::min(vehicles, static_cast<int>(line.Length() / MetresForEach));
+    line.maxVehicleCount = std::clamp(static_cast<int>(line.Length() / MetresForEach), 1, vehicles);
     if (line.maxVehicleCount < vehicles)
         Log::Warning("{}. Only {} of the {} vehicles fit: more would block its streets", name, line.maxVehicleCount, vehicles);
     line.SpreadVehicles();

@@ -8,7 +8,7 @@
 namespace city {
 
 CityGrid::CityGrid(const RoadParent& roads, const CityRoadsPlan& plan)
-    : size_(plan.Columns, plan.Rows), first_(INFINITY, 0, INFINITY), crossings_(plan.Columns * plan.Rows) {
+    : size_(plan.Columns, plan.Rows), first_(INFINITY, 0, INFINITY), nodes_(plan.Columns * plan.Rows) {
     const std::vector<RoadSegment*> segments = roads.Owner().GetAllInChildren<RoadSegment>();
     float east = -INFINITY;
     for (const RoadSegment* segment : segments) {
@@ -20,16 +20,15 @@ CityGrid::CityGrid(const RoadParent& roads, const CityRoadsPlan& plan)
         const Vec3 position = segment->Owner().Position(), steps = (position - first_) / pitch_;
         const Int2 crossing(std::lround(steps.x), std::lround(steps.z));
         if (crossing.y < size_.y && Distance(position, PositionOf(crossing)) < 1)
-            crossings_[crossing.x + crossing.y * size_.x] = segment;
+            nodes_[crossing.x + crossing.y * size_.x] = segment->Owner().GetAllInChildren<TrafficNode>();
     }
 }
 
 Vec3 CityGrid::PositionOf(Int2 crossing) const { return first_ + Vec3(crossing.x, 0, crossing.y) * pitch_; }
 
-std::vector<TrafficNode*> CityGrid::NodesOf(Int2 crossing) const {
+std::span<TrafficNode* const> CityGrid::NodesOf(Int2 crossing) const {
     const bool isInside = crossing == glm::clamp(crossing, Int2(0), size_ - 1);
-    const RoadSegment* segment = isInside ? crossings_[crossing.x + crossing.y * size_.x] : nullptr;
-    return segment ? segment->Owner().GetAllInChildren<TrafficNode>() : std::vector<TrafficNode*>();
+    return isInside ? std::span(nodes_[crossing.x + crossing.y * size_.x]) : std::span<TrafficNode* const>();
 }
 
 int CityGrid::ArmsOf(Int2 crossing) const { return static_cast<int>(NodesOf(crossing).size()); }
@@ -45,15 +44,50 @@ std::optional<GridStreet> CityGrid::StreetBetween(Int2 from, Int2 to) const {
 }
 
 std::vector<GridStreet> CityGrid::StreetsAround(Int2 low, Int2 high) const {
-    low = glm::max(low, Int2(0));
-    high = glm::min(high, size_ - 1);
     std::vector<GridStreet> streets;
     Int2 at = low;
     for (const Int2 corner : {Int2(low.x, high.y), high, Int2(high.x, low.y), low}) {
-        for (const Int2 step = glm::sign(corner - at); at != corner; at += step)
-            if (const auto street = StreetBetween(at, at + step)) streets.push_back(*street);
+        for (const Int2 step = glm::sign(corner - at); at != corner; at += step) {
+            const auto street = StreetBetween(at, at + step);
+            if (!street) return {};
+            streets.push_back(*street);
+        }
     }
     return streets;
+}
+
+std::vector<GridStreet> CityGrid::FindRing(Int2 low, Int2 high, std::span<const GridStreet> others) const {
+    constexpr int Reach = 3;  // streets that each side may move
+    low = glm::max(low, Int2(0));
+    high = glm::min(high, size_ - 1);
+    std::vector<GridStreet> ring = StreetsAround(low, high);
+    if (!ring.empty()) return ring;
+
+    const auto isShared = [&](const GridStreet& street) {
+        return std::ranges::find(others, street.From, &GridStreet::From) != others.end();
+    };
+    const auto sum = [](Int2 sides) { return sides.x + sides.y; };
+    std::pair least(INT_MAX, INT_MAX);  // streets that are lost or shared, and how far the sides have moved
+    const auto consider = [&](Int2 from, Int2 to) {
+        const int lost = std::max(2 * (sum(high - low) - sum(to - from)), 0);
+        const int moved = sum(glm::abs(from - low)) + sum(glm::abs(to - high));
+        if (std::pair(lost, moved) >= least) return;
+        std::vector<GridStreet> streets = StreetsAround(from, to);
+        const std::pair cost(lost + static_cast<int>(std::ranges::count_if(streets, isShared)), moved);
+        if (streets.empty() || cost >= least) return;
+        least = cost;
+        ring = std::move(streets);
+    };
+    const Int2 lowest = glm::max(low - Reach, Int2(0)), highest = glm::min(high + Reach, size_ - 1);
+    for (int left = lowest.x; left <= low.x + Reach; ++left) {
+        for (int bottom = lowest.y; bottom <= low.y + Reach; ++bottom) {
+            for (int right = std::max(left + 1, high.x - Reach); right <= highest.x; ++right) {
+                for (int top = std::max(bottom + 1, high.y - Reach); top <= highest.y; ++top)
+                    consider({left, bottom}, {right, top});
+            }
+        }
+    }
+    return ring;
 }
 
 }  // namespace city

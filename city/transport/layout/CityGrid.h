@@ -6,6 +6,7 @@
 #include "engine/scene/SceneObject.h"
 
 #include <optional>
+#include <span>
 
 namespace city {
 
@@ -29,16 +30,19 @@ public:
     Vec3 PositionOf(Int2 crossing) const;
     int ArmsOf(Int2 crossing) const;
     std::optional<GridStreet> StreetBetween(Int2 from, Int2 to) const;  // of two neighbours; none where it is missing
-    // Those around a rectangle of crossings, clockwise. It is cut to the grid.
+    // Those around a rectangle of crossings, clockwise. None unless all are there.
     std::vector<GridStreet> StreetsAround(Int2 low, Int2 high) const;
+    // The same, cut to the grid. If a street is missing there, the ring goes around another rectangle nearby: one that is as
+    // long and shares no street with the others, where there is such a one.
+    std::vector<GridStreet> FindRing(Int2 low, Int2 high, std::span<const GridStreet> others) const;
 
 private:
-    std::vector<TrafficNode*> NodesOf(Int2 crossing) const;
+    std::span<TrafficNode* const> NodesOf(Int2 crossing) const;
 
     Int2 size_;
     Vec3 first_{0, 0, 0};
     float pitch_ = 1;
-    std::vector<const RoadSegment*> crossings_;
+    std::vector<std::vector<TrafficNode*>> nodes_;  // of each crossing
 };
 
 }  // namespace city
