@@ -12,6 +12,7 @@
 #include "city/run/CityBuilder.h"
 #include "city/start/PlayerMenuSettings.h"
 #include "city/traffic/TrafficFigures.h"
+#include "city/transport/CityLines.h"
 #include "city/transport/Components.h"
 #include "engine/base/Commands.h"
 #include "engine/base/Peer.h"
@@ -153,6 +154,14 @@ void AddFullStreetsNote(CityBuilder& city) {
     auto& note = city.Stage().Create("Notes", &city.Root()).Add<FullStreetsNote>();
     note.HasChosenCars = (*visitor)->HasChosenCars || hasChosen("cars");
     note.HasChosenPeople = (*visitor)->HasChosenPeople || hasChosen("people");
+    const TransportPlan &wanted = city.plan->Transport, runs = CountLineVehicles(city);
+    const auto checkLine = [&](const char* kind, int TransportPlan::*count) {
+        if (wanted.*count == 0 || runs.*count > 0 || !hasChosen(kind)) return;
+        note.WithoutLine += (note.WithoutLine.empty() ? "" : " and ") + std::string(kind);
+    };
+    checkLine("buses", &TransportPlan::Buses);
+    checkLine("trams", &TransportPlan::Trams);
+    checkLine("trains", &TransportPlan::Trains);
 }
 
 // Nobody is told to follow cars where none drive.

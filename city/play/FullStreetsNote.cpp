@@ -28,13 +28,16 @@ void FullStreetsNote::OnFrame() {
     if (streets) who = fmt::format("{} of your {} cars", streets->Cars, streets->WantedCars);
     if (pavements)
         who += fmt::format("{}{} of your {} people", streets ? " and " : "", pavements->People, pavements->WantedPeople);
-    if (who == said_) return;
-
-    const auto* city = GetStage().FindFirst<CityBuilder>();
-    const float living = city ? city->Culling().maxDistance : WholeCity;
-    const std::string where = living < WholeCity ? fmt::format("within {:.0f} m, where the city lives", living) : "here";
-    toast->Say(fmt::format("Only {} fit {}", who, where), ui::Tone::Text, ToRead);
-    said_ = std::move(who);
+    std::string text = WithoutLine.empty() ? "" : "This city has no line for your " + WithoutLine;
+    if (!who.empty()) {
+        const auto* city = GetStage().FindFirst<CityBuilder>();
+        const float living = city ? city->Culling().maxDistance : WholeCity;
+        const std::string where = living < WholeCity ? fmt::format("within {:.0f} m, where the city lives", living) : "here";
+        text += fmt::format("{}Only {} fit {}", text.empty() ? "" : ". ", who, where);
+    }
+    if (text == said_) return;
+    toast->Say(text, ui::Tone::Text, ToRead);
+    said_ = std::move(text);
 }
 
 }  // namespace city

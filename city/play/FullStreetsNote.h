@@ -6,10 +6,11 @@
 
 namespace city {
 
-// Says that the city holds fewer cars or people than the player has asked for.
+// Says that the city holds fewer cars or people than the player has asked for, or has no line for his buses.
 class FullStreetsNote final : public Component {
 public:
     Ref<ui::Toast> toast;
+    std::string WithoutLine;                              // like "buses and trams"
     bool HasChosenCars = false, HasChosenPeople = false;  // else the scene did
 
     void OnFrame() override;

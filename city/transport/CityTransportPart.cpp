@@ -9,6 +9,7 @@
 #include "city/traffic/TrafficCarPool.h"
 #include "city/traffic/TrafficSettings.h"
 #include "city/traffic/TrafficSpawnUtils.h"
+#include "city/transport/CityLines.h"
 #include "city/transport/StreetFittings.h"
 #include "city/transport/TrafficPublicAuthorings.h"
 #include "city/transport/TrafficRoute.h"
@@ -21,6 +22,8 @@
 namespace city {
 
 namespace {
+
+constexpr const char *BusModel = "LineBus", *TramModel = "Tram", *TrainModel = "Train";
 
 // Clockwise, on the outer lanes: so it only turns right, and has the pavement at its doors.
 struct StreetLine {
@@ -35,9 +38,9 @@ struct StreetLine {
 // In a grid of 6 x 6 or more that misses no street, they share none.
 std::vector<StreetLine> PlanLines(const CityGrid& grid, const TransportPlan& plan) {
     std::vector<StreetLine> lines = {
-        {.Name = "Bus line 1", .Model = "LineBus", .Vehicles = (plan.Buses + 1) / 2, .Reach = {2, 2}, .WantsLayBy = true},
-        {.Name = "Bus line 2", .Model = "LineBus", .Vehicles = plan.Buses / 2, .Reach = {3, 1}},
-        {.Name = "Tram line", .Model = "Tram", .Vehicles = plan.Trams, .Reach = {1, 3}, .HasRails = true}};
+        {.Name = "Bus line 1", .Model = BusModel, .Vehicles = (plan.Buses + 1) / 2, .Reach = {2, 2}, .WantsLayBy = true},
+        {.Name = "Bus line 2", .Model = BusModel, .Vehicles = plan.Buses / 2, .Reach = {3, 1}},
+        {.Name = "Tram line", .Model = TramModel, .Vehicles = plan.Trams, .Reach = {1, 3}, .HasRails = true}};
     std::erase_if(lines, [](const StreetLine& line) { return line.Vehicles == 0; });
     std::vector<GridStreet> taken;
     for (StreetLine& line : lines) {
@@ -116,7 +119,7 @@ void AddRailway(CityBuilder& city, const CityGrid& grid, int trains) {
     const Vec3 corner(toKerb, 0, toKerb);
     const std::vector<Path*> ring =
         Railway::LayRing(city, grid.PositionOf({0, 0}) - corner, grid.PositionOf(grid.Size() - 1) + corner);
-    TrafficPublicRoute& line = AddLine(city, "Railway", "Train", trains, ring);
+    TrafficPublicRoute& line = AddLine(city, "Railway", TrainModel, trains, ring);
     line.trafficPublicType = TrafficPublicType::Train;
     line.preferedIntervalDistance = std::max(line.preferedIntervalDistance, 120.0f);  // for the wagons, and for a train to stop
 }
@@ -179,11 +182,26 @@ std::vector<TrafficNode*> FindStops(const CityBuilder& city, bool onTracks) {
 
 }  // namespace
 
+TransportPlan CountLineVehicles(const CityBuilder& city) {
+    TransportPlan count;
+    for (const TrafficPublicRoute* line : city.SubScene().GetAllInChildren<TrafficPublicRoute>()) {
+        for (auto& [model, vehicles] :
+             {std::pair(BusModel, &count.Buses), {TramModel, &count.Trams}, {TrainModel, &count.Trains}})
+            if (line->vehicle == model) *vehicles += line->maxVehicleCount;
+    }
+    return count;
+}
+
 // After all other parts that put segments into streets: it connects the roads.
 CITY_ROADS_PART(Lines, 900) {
     constexpr int SmallestGrid = 4;
     const TransportPlan wanted = Allowed(plan.Transport, city.Settings());
-    if (!city.HasLaidGrid() || std::min(plan.Roads.Columns, plan.Roads.Rows) < SmallestGrid) return;
+    if (!city.HasLaidGrid()) return;
+    if (std::min(plan.Roads.Columns, plan.Roads.Rows) < SmallestGrid) {
+        if (wanted.Buses + wanted.Trams + wanted.Trains > 0)
+            Log::Information("No buses, trams or trains run: lines need {0} x {0} crossings", SmallestGrid);
+        return;
+    }
     const CityGrid grid(city.Roads(), plan.Roads);
     std::vector<StreetLine> lines = PlanLines(grid, wanted);
     if (const auto street = wanted.HasCarPark ? FindStreetForCarPark(grid, lines) : std::nullopt)
