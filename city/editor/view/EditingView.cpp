@@ -610,7 +610,7 @@ void EditingView::UseKeys(const Input& input, const PointerRay& pointer) {
     if (input.WasPressed(Key::Return)) EndPens();
     if (input.WasPressed(Key::H)) toolbar_->ShowOrHideKeys();
     if (WasDown(input, Key::Control) && input.WasPressed(Key::Z)) WasDown(input, Key::Shift) ? Redo() : Undo();
-    if (input.WasPressed(tools_->SelectNodeKey())) Pick(NearestTrafficNode(GetStage(), pointer));
+    if (!IsDrawing() && input.WasPressed(tools_->SelectNodeKey())) Pick(NearestTrafficNode(GetStage(), pointer));
     UseFootpathKeys(input, pointer);
     if (input.WasPressed(Key::F) && !picked_) LookAtWhole();
     if (!picked_) return;

@@ -91,6 +91,7 @@ void Toolbar::AddKeys(const ui::Box& plate) {
     const ui::Box penKeys = plate.Column();
     penKeys.KeyHint("Click", "The next point");
     penKeys.KeyHint("Click", "A red node or a street: join it");
+    penKeys.KeyHint("Control Z", "Take a point back");
     penKeys.KeyHint("Return", "Done");
     penKeys_ = penKeys;
 
