@@ -337,7 +337,7 @@ ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHas
         }
         if (const CarHashData* other = FindNoseOnLine(road, car, way.Other, way.Distance)) return WaitFor(*other);
         // A car that has just left the other way is in the way too: where both come out side by side, and while its tail is
-        // there.
+        // there. One that stands covers no more ground than it does now.
         for (const int exit : road.Graph.GetConnectedPaths(way.Other)) {
             if (road.Cars.On(exit).empty()) continue;
             const CarHashData& last = road.Cars.On(exit).back();
@@ -345,7 +345,8 @@ ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHas
                 SweepsStartOf(road.Graph, car, exit, last) &&
                 Distance(last.Position, road.Graph.GetStartPosition(exit)) < (car.Length + last.Length) * 0.5f;
             const bool leadsHere = road.Graph.HasRelatedPath(car.NextPathIndex, exit, RelationType::ConnectedBy);
-            if (isBeside || (!leadsHere && KeepsTailBefore(road.Graph, last, exit) && touches(last))) return WaitFor(last);
+            const bool isInWay = Stands(last) ? StandsOnWayOf(road.Graph, last, car) : touches(last);
+            if (isBeside || (!leadsHere && KeepsTailBefore(road.Graph, last, exit) && isInWay)) return WaitFor(last);
         }
     }
     return {};

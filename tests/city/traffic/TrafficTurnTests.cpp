@@ -80,6 +80,22 @@ TEST(TrafficObstacles, ALorryDrivesStraightOnBesideABusThatStandsBehindTheCrossi
     EXPECT_EQ(city.PathOf(lorry), exit);
 }
 
+// It has come out of a turn, but doesn't touch their lane.
+TEST(TrafficObstacles, OncomingCarsDriveOnBesideABusThatStandsWithItsTailInTheCrossing) {
+    TestCity city;
+    const int turn = city.Roads.Path({{0, 0, -10}, {3, 0, -3}, {10, 0, 0}});
+    const int exit = city.Roads.Path({{10, 0, 0}, {100, 0, 0}}), oncoming = city.Roads.Path({{100, 0, 4}, {10, 0, 4}});
+    const int way = city.Roads.Path({{10, 0, 4}, {-14, 0, 4}}), away = city.Roads.Path({{-14, 0, 4}, {-100, 0, 4}});
+    for (const int onto : {way, turn}) city.Roads[onto].Options = PathOptions::EnterOfCrossroad;
+    city.Roads[turn].PathRoadType = PathRoadType::TurnRoad;
+    city.Roads.Build();
+    const Entity bus = city.Car(exit, 3), car = city.Car(oncoming, 60);
+    city.Entities.Edit<BoundsComponent>(bus).Size = {2.5f, 3, 11.5f};
+    city.Entities.Edit<TrafficSettingsComponent>(bus).MaxSpeed = 0;
+    city.Run(10);
+    EXPECT_EQ(city.PathOf(car), away);
+}
+
 // A bus, and a player who keeps to the road and to his speed.
 struct PlayerOnTheRoad : TestCity {
     static constexpr float Speed = 60 / 3.6f, Lane = 1.8f;
