@@ -30,7 +30,7 @@ float MetresPast(LocalTransform car, const Vec3& size, std::span<const Vec3> poi
 
 // Whether some ground is on the car's route, on the oncoming lane, or on another way over the crossing.
 bool IsOpenGround(const PathGraph& graph, const StreetAhead& route, const Vec3& place) {
-    constexpr float HalfLane = 2;  // metres
+    constexpr float HalfLane = 2.2f;  // metres, up to the kerb
     const auto isOn = [&](int path) { return Distance(Flat(graph.GetClosestPoint(path, place)), Flat(place)) < HalfLane; };
     const auto isOnOrBeside = [&](int path) { return isOn(path) || std::ranges::any_of(graph.GetNeighbourPaths(path), isOn); };
     return std::ranges::any_of(route.Pieces(), [&](const StreetAhead::Piece& piece) {
@@ -60,6 +60,8 @@ std::vector<WayRound> FindWaysPast(const StreetAhead& route, const Vec3& from, c
     for (float farther = 0; farther <= Most; farther += Step)
         for (const float side : {-1.0f, 1.0f}) asides.push_back(middle + side * (reach + farther));
     std::ranges::sort(asides, {}, [](float aside) { return std::abs(aside); });
+    constexpr float Closer = 0.1f;  // metres, where nothing else is free
+    for (const float side : {-1.0f, 1.0f}) asides.push_back(middle + side * (reach - Closer));
     std::vector<WayRound> ways;
     for (const float aside : asides) ways.push_back(FindWayAside(route, from, size, taken, aside));
     return ways;

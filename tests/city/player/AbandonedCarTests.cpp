@@ -411,20 +411,25 @@ TEST(TrafficCars, CreepPastAPlayerWhoStandsInTheirOnlyLane) {
         float Next = 0;    // metres from him to somebody who stands ahead; 0: nobody does
         bool HasOncoming = false;
         bool Waits = false;
+        float Aside = 0;  // metres from the middle of the lane to him
     } cases[] = {{.World = WorldSimulationType::Pellow, .ToEnd = 50, .HasOncoming = true},
                  {.World = WorldSimulationType::HybridScene, .ToEnd = 50, .HasOncoming = true},
                  {.World = WorldSimulationType::Pellow, .ToEnd = 1},
                  // It would stand in the oncoming lane.
-                 {.World = WorldSimulationType::Pellow, .ToEnd = 50, .Length = 11.5f, .Next = 19, .Waits = true}};
-    for (const auto& [world, toEnd, length, next, hasOncoming, waits] : cases) {
-        SCOPED_TRACE(fmt::format("world {}, {} m before the end, length {}", static_cast<int>(world), toEnd, length));
+                 {.World = WorldSimulationType::Pellow, .ToEnd = 50, .Length = 11.5f, .Next = 19, .Waits = true},
+                 // It just fits between him and the kerb.
+                 {.World = WorldSimulationType::Pellow, .ToEnd = 50, .Length = 11.5f, .Next = 22, .Aside = -0.9f}};
+    for (const auto& [world, toEnd, length, next, hasOncoming, waits, aside] : cases) {
+        SCOPED_TRACE(
+            fmt::format("world {}, {} m before the end, {} m aside, length {}", static_cast<int>(world), toEnd, aside, length));
         LeftCarScene scene(world, 0);
         EntityManager& entities = scene.Entities();
         const PathGraph& graph = scene.Graph;
         const int street = scene.FindStreet();
         const float along = graph.GetPathData(street).PathLength - toEnd;
         const PositionOnRoad at = graph.GetPositionOnRoad(street, along);
-        scene.PutAt(at.Position);
+        const Vec3 place = scene.Beside(at, aside);
+        scene.PutAt(place);
         if (next > 0) scene.SetTopSpeed(scene.SendCar(street, along + next), 0);
         const int oncoming = graph.GetPathData(street).OncomingLane;
         if (hasOncoming) scene.SetTopSpeed(scene.SendCar(oncoming, graph.GetPathData(oncoming).PathLength - along), 0);
@@ -434,7 +439,7 @@ TEST(TrafficCars, CreepPastAPlayerWhoStandsInTheirOnlyLane) {
         const auto isPast = [&] { return scene.MetresPast(at, car) > half; };
         for (int frame = 0; frame < 45 * 60 && !isPast(); ++frame) {
             scene.City.Frame();
-            ASSERT_FALSE(IsInACar(entities, at.Position));
+            ASSERT_FALSE(IsInACar(entities, place));
         }
         EXPECT_EQ(isPast(), !waits);
         EXPECT_EQ(scene.Figures().Overlaps, 0);
