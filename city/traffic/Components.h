@@ -240,12 +240,14 @@ struct TrafficRaycastObstacleComponent {
 inline bool IsHeldBy(const TrafficNpcObstacleComponent* people, const TrafficRaycastObstacleComponent* cast) {
     return (people && people->HasObstacle) || (cast && cast->Stops());
 }
-// Whether anything but a red light keeps it from driving on.
+// Whether anything but a red light keeps it from driving on. That may be far ahead, with a queue before it.
 inline bool IsHeldUp(const TrafficLightDataComponent& light, const TrafficObstacleComponent& obstacle,
                      const TrafficNpcObstacleComponent* people, const TrafficRaycastObstacleComponent* cast, bool hasNoTarget) {
     const bool mayDrive =
         light.LightStateOfTargetNode == LightState::Green || light.LightStateOfTargetNode == LightState::Uninitialized;
-    return mayDrive && (obstacle.HasObstacle() || IsHeldBy(people, cast) || hasNoTarget);
+    const bool queuesAtLight = light.StopsAtLight() || obstacle.HasObstacle();
+    return (mayDrive && (obstacle.HasObstacle() || IsHeldBy(people, cast) || hasNoTarget)) ||
+           (!queuesAtLight && people && people->HasObstacle);
 }
 struct TrafficRaycastTag : Switchable {};  // a cast is due
 // On what does not keep to a path, like the player's car: traffic looks for it by casts.

@@ -7,6 +7,7 @@
 #include "engine/entities/World.h"
 #include "engine/render/SceneCamera.h"
 #include "tests/city/player/LeftCarScene.h"
+#include "tests/city/traffic/TestLights.h"
 
 #include <gtest/gtest.h>
 #include <map>
@@ -412,16 +413,18 @@ TEST(TrafficCars, CreepPastAPlayerWhoStandsInTheirOnlyLane) {
         bool HasOncoming = false;
         bool Waits = false;
         float Aside = 0;  // metres from the middle of the lane to him
+        bool HasRed = false;
     } cases[] = {{.World = WorldSimulationType::Pellow, .ToEnd = 50, .HasOncoming = true},
                  {.World = WorldSimulationType::HybridScene, .ToEnd = 50, .HasOncoming = true},
                  {.World = WorldSimulationType::Pellow, .ToEnd = 1},
                  // It would stand in the oncoming lane.
                  {.World = WorldSimulationType::Pellow, .ToEnd = 50, .Length = 11.5f, .Next = 19, .Waits = true},
                  // It just fits between him and the kerb.
-                 {.World = WorldSimulationType::Pellow, .ToEnd = 50, .Length = 11.5f, .Next = 22, .Aside = -0.9f}};
-    for (const auto& [world, toEnd, length, next, hasOncoming, waits, aside] : cases) {
-        SCOPED_TRACE(
-            fmt::format("world {}, {} m before the end, {} m aside, length {}", static_cast<int>(world), toEnd, aside, length));
+                 {.World = WorldSimulationType::Pellow, .ToEnd = 50, .Length = 11.5f, .Next = 22, .Aside = -0.9f},
+                 {.World = WorldSimulationType::Pellow, .ToEnd = 50, .HasRed = true}};
+    for (const auto& [world, toEnd, length, next, hasOncoming, waits, aside, hasRed] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, {} m before the end, {} m aside, length {}, red {}", static_cast<int>(world), toEnd,
+                                 aside, length, hasRed));
         LeftCarScene scene(world, 0);
         EntityManager& entities = scene.Entities();
         const PathGraph& graph = scene.Graph;
@@ -430,6 +433,7 @@ TEST(TrafficCars, CreepPastAPlayerWhoStandsInTheirOnlyLane) {
         const PositionOnRoad at = graph.GetPositionOnRoad(street, along);
         const Vec3 place = scene.Beside(at, aside);
         scene.PutAt(place);
+        if (hasRed) HoldAllLights(entities, LightState::Red);
         if (next > 0) scene.SetTopSpeed(scene.SendCar(street, along + next), 0);
         const int oncoming = graph.GetPathData(street).OncomingLane;
         if (hasOncoming) scene.SetTopSpeed(scene.SendCar(oncoming, graph.GetPathData(oncoming).PathLength - along), 0);
