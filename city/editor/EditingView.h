@@ -119,6 +119,7 @@ private:
     bool FinishStreet();  // false: it is refused
     void GiveUpStreet();  // for good
     void FinishWhatHasRoom();
+    void FinishDrafts();  // of parking places
     void MakeHillsFirm(const CityLayout& layout);
     void AskToQuit(QuitRequest& request);
 

@@ -12,7 +12,10 @@ class Stage;
 namespace city {
 
 class ParkingLineBuilder;
+class TrafficNode;
 
+// Makes a row of it, and gives its first place. Null, after a line in the log: there is room for none.
+TrafficNode* FinishDraft(ParkingLineBuilder& parking);
 // A line that was being edited is not lost when something else is begun.
 void GiveUpDraft(ParkingLineBuilder& parking);
 // Before roads are dragged: a street with a draft has no line that it could be led along. Gives a line for each new row that is

@@ -2,7 +2,6 @@
 #include "city/editor/EditingView.h"
 #include "city/editor/roads/ParkedStreets.h"
 #include "city/editor/roads/StreetEnds.h"
-#include "city/editor/transport/CarParks.h"
 #include "city/road/LaneRules.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/ParkingLineBuilder.h"
@@ -213,11 +212,7 @@ bool HasDraft(const ParkingLineBuilder& parking) { return parking.parkingBuilder
 bool IsPlace(const TrafficNode& node) { return CreatorOf(node) && CreatorOf(node)->IsParkingPlace(node); }
 
 void CreateLine(ParkingLineBuilder& parking) {
-    parking.CreateParkingLine();
-    if (HasDraft(parking)) return;
-    parking.Owner().Get<Creator>()->drawnStreet.course = {};  // its places stand beside the street as it is now
-    RefillCarParks(parking.lineDatas.back());
-    View().Pick(parking.lineDatas.back().LineData.front().Get());
+    if (TrafficNode* place = FinishDraft(parking)) View().Pick(place);
 }
 
 void EditLine(TrafficNode& place) {

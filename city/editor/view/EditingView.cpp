@@ -2,6 +2,7 @@
 
 #include "city/editor/roads/ParkedStreets.h"
 #include "city/editor/transport/CarParks.h"
+#include "city/road/ParkingLineBuilder.h"
 #include "city/road/PedestrianNodeCreator.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadPicture.h"
@@ -379,6 +380,7 @@ bool EditingView::Save(const std::string& path) {
     if (AsksToReplace(path)) return false;
     bool isSaved = false;
     Report([&] {
+        FinishDrafts();
         if (path != path_) {
             for (const auto& renew : SceneCopy::RenewWork()) renew(*edited_);
         }
@@ -401,6 +403,20 @@ bool EditingView::Save(const std::string& path) {
     changedAssets_.clear();
     savedRevision_ = revision_;
     return true;
+}
+
+// The game knows no drafts, and would have no parking places there.
+void EditingView::FinishDrafts() {
+    std::vector<ParkingLineBuilder*> drafts = GetStage().FindAll<ParkingLineBuilder>();
+    std::erase_if(drafts, [](const ParkingLineBuilder* parking) { return !parking->parkingBuilderMode; });
+    if (drafts.empty()) return;
+    Change([&] {
+        for (ParkingLineBuilder* draft : drafts) {
+            TrafficNode* place = FinishDraft(*draft);
+            if (!place) Log::Warning("{} is still a draft, and nobody parks there.", PathInScene(*draft));
+            else if (picked_ == draft) Pick(place);
+        }
+    });
 }
 
 // Messages name an object by its scene, too.

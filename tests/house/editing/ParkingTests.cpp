@@ -44,6 +44,23 @@ TEST_F(Editing, TheStreetBetweenTwoJunctionsTakesParkingPlaces) {
     EXPECT_EQ(OpenEnds(), openEnds + 8) << "only the places";
 }
 
+TEST_F(Editing, SavingMakesARowOfADraftOfParkingPlaces) {
+    Open("Mine/New");
+    Draw({{-60, 0, 0}, {60, 0, 0}});
+    Click({-20, 0, -2});
+    Do("click \"Park across here\"\npress F5\nsee \"Saved Mine/New\"");
+    EXPECT_EQ(FromLane().size(), 4u);
+    Do("click \"Make a car park\"");
+    const auto& carPark = Picked<TrafficAreaAuthoring>();
+    view->Pick(carPark.TryToGetNodes(TrafficAreaNodeType::Default).front().Get());
+    Do("click \"Edit the line\"\npress Escape\npress F5");
+    EXPECT_EQ(FromLane().size(), 4u);
+    EXPECT_EQ(carPark.TryToGetNodes(TrafficAreaNodeType::Default).size(), 4u);
+    EXPECT_FALSE(view->HasUnsavedChanges());
+    Do("press Control Z");
+    EXPECT_TRUE(stage->FindFirst<ParkingLineBuilder>()->parkingBuilderMode) << "the draft is back";
+}
+
 TEST_F(Editing, ABentStreetWithParkingPlacesJoinsTheCity) {
     Open("Scenes/SmallCity");
     Show({100, 0, 100}, 480);
