@@ -168,7 +168,8 @@ void Inspector::AddObject(SceneObject& object) {
     AddText(header, object.Name(),
             [this, target = Ref(object)](const std::string& name) { view_.EditFields([&] { target->SetName(name); }); });
     if (!AddFoldOfAll(header)) return;
-    if (RoadTools::CanMove(*view_.Picked()) && !view_.Pen().IsDrawing()) AddPlace(*view_.Picked());
+    const bool isDrawn = view_.Pen().IsDrawing() || view_.Lines().IsDrawing();  // the panel is short then
+    if (RoadTools::CanMove(*view_.Picked()) && !isDrawn) AddPlace(*view_.Picked());
 
     std::vector<Component*> components(object.Components().begin(), object.Components().end());
     std::ranges::stable_partition(components, [this](const Component* one) { return one == view_.Picked(); });
