@@ -1,12 +1,14 @@
 #include "city/editor/roads/RoadFaults.h"
 
 #include "city/editor/transport/CarParks.h"
+#include "city/graph/LightTriggers.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/run/CityBuilder.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
 #include <cctype>
@@ -36,6 +38,19 @@ static void WarnOfDeadEnds(const RoadSegmentCreator& segment) {
     }
 }
 
+static void WarnOfLightTriggers(const Stage& stage) {
+    for (const TrafficNode* node : stage.FindAll<TrafficNode>()) {
+        if (node->trafficNodeType != TrafficNodeType::TriggerLight) continue;
+        const auto* trigger = node->Owner().Get<TrafficNodeLightTriggerAuthoring>();
+        if (trigger && trigger->sourceLight && !trigger->relatedLights.empty()) continue;
+        const Vec3 place = node->Owner().Position();
+        Log::Warning("No light changes for cars at {} at {:.0f}, {:.0f}. {}, or choose another type.", PathInScene(*node),
+                     place.x, place.z,
+                     trigger ? "\"Take the lights of the crossroad\" there"
+                             : "Give it the component \"TrafficNodeLightTriggerAuthoring\"");
+    }
+}
+
 // Towns are played in such a scene, and its streets lie wherever they bring none.
 static void WarnOfPlannedCity(const Stage& stage) {
     const auto* city = stage.FindFirst<CityBuilder>();
@@ -62,6 +77,7 @@ void RoadFaults::TellAll(const Stage& stage) {
         for (const auto* segment : roads->Owner().GetAllInChildren<RoadSegmentCreator>()) WarnOfDeadEnds(*segment);
     }
     for (TrafficLightCrossroad* crossroad : stage.FindAll<TrafficLightCrossroad>()) crossroad->CheckOwnTimings();
+    WarnOfLightTriggers(stage);
     WarnOfCarParks(stage);
 }
 

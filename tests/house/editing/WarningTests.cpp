@@ -197,6 +197,9 @@ TEST_F(Editing, ATypeWithWhichATrafficNodeBlocksCarsIsNamedAtOnce) {
     Show({0, 0, 124}, 70);
     Press("R", {0, 0, 136});
     Do("click \"Traffic node type\"\nclick \"Idle\"\nsee \"Cars that leave the junction pause\"");
+    Do("click \"Traffic node type\"\nclick \"TriggerLight\"\nsee \"No light changes for cars\"");
+    Set("New component", "TrafficNodeLightTriggerAuthoring");
+    Do("see \"No light changes for cars\"\nclick \"Take the lights of the crossroad\"\ngone \"No light changes for cars\"");
 }
 
 TEST_F(Editing, ALightThatIsNeverGreenIsNamedAtOnce) {
