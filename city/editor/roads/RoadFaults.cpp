@@ -1,6 +1,7 @@
 #include "city/editor/roads/RoadFaults.h"
 
 #include "city/editor/transport/CarParks.h"
+#include "city/editor/transport/LinePen.h"
 #include "city/graph/LightTriggers.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/RoadParent.h"
@@ -79,6 +80,7 @@ void RoadFaults::TellAll(const Stage& stage) {
     for (TrafficLightCrossroad* crossroad : stage.FindAll<TrafficLightCrossroad>()) crossroad->CheckOwnTimings();
     WarnOfLightTriggers(stage);
     WarnOfCarParks(stage);
+    WarnOfVehicles(stage);
 }
 
 std::vector<LogLine> RoadFaults::Find(const Stage& stage) {

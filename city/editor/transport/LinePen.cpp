@@ -2,9 +2,14 @@
 
 #include "city/road/PathHelper.h"
 #include "city/road/TrafficNode.h"
+#include "city/traffic/TrafficSpawnUtils.h"
+#include "city/transport/TrafficPublicAuthorings.h"
+#include "city/vehicles/CarModel.h"
 #include "engine/base/Log.h"
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
+
+#include <fmt/ranges.h>
 
 namespace city {
 
@@ -114,6 +119,29 @@ void WarnOfEmptyLines(const Stage& stage) {
             line->waymarks.empty()
                 ? "has no streets, and nothing runs there. Pick it and \"Lead it on\", or delete it."
                 : "has lost a street, and nothing runs there. Join its streets to a ring, or pick it and \"Begin anew\".");
+    }
+}
+
+// Those that take passengers.
+static std::vector<std::string> VehiclesIn(const VehicleDataCollection& models) {
+    std::vector<std::string> names;
+    if (auto* made = Assets::Load<TrafficCarPoolPreset>("City/Transport/Vehicles"))
+        for (const CarPrefabPair& vehicle : made->Cars()) names.emplace_back(vehicle.ID());
+    for (const CarModel* car : models.carsIn.empty() ? std::vector<CarModel*>() : CarModel::AllIn(models.carsIn))
+        if (car->Owner().Get<TrafficPublicEntityAuthoring>()) names.push_back(car->Name());
+    std::erase_if(names, [&](const std::string& name) { return models.GetCarModelIndexByID(name) < 0; });
+    return names;
+}
+
+void WarnOfVehicles(const Stage& stage) {
+    for (const TrafficPublicRoute* line : stage.FindAll<TrafficPublicRoute>()) {
+        const VehicleDataCollection* models = line->vehicleDataCollection.Get();
+        if (!models || line->routes.empty()) continue;
+        const std::vector<std::string> fit = VehiclesIn(*models);
+        const std::string name = line->vehicle.empty() ? models->GetName(line->vehicleModel) : line->vehicle;
+        if (std::ranges::count(fit, name)) continue;
+        Log::Warning("Nothing runs on {}: \"{}\" is no vehicle for passengers. Choose one of these: {}.", PathInScene(*line),
+                     name, fmt::join(fit, ", "));
     }
 }
 

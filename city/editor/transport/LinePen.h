@@ -24,5 +24,6 @@ private:
 void RememberCourses(const Stage& stage);
 void MendLines(const Stage& stage);
 void WarnOfEmptyLines(const Stage& stage);  // which have lost a street, or never got one
+void WarnOfVehicles(const Stage& stage);    // that cannot run on their line
 
 }  // namespace city

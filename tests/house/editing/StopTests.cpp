@@ -28,8 +28,8 @@ TEST_F(Editing, ABusComesToTheStopsOfAStreetThatWasDrawn) {
     Show({150, 0, 150}, 300);
     Click({80, 0, 213});
     const Vec3 dot = Picked<Path>().Owner().GetInParents<RoadSegment>()->Owner().Position();
-    Do("click \"Line from here\"");
-    Click(dot);  // the lane counts, not the dot that lies on it
+    Do("click \"Line from here\"\ngone \"Yaw\"");  // the panel is short now, and has room for the buttons
+    Click(dot);                                    // the lane counts, not the dot that lies on it
     Do("press Return");
     const auto line = [&] { return stage->FindFirst<TrafficPublicRoute>(); };
     ASSERT_TRUE(line() && !line()->routes.empty());
@@ -114,6 +114,19 @@ TEST_F(Editing, ALineThatGotNoStreetIsNamedWhenTheSceneIsSaved) {
     Click({-20, 0, 2});
     Do("click \"Line from here\"\nsee \"no way leads back\"\nclick \"Done\"\npress F5");
     EXPECT_TRUE(log.Contains("New/Line 1 has no streets"));
+}
+
+TEST_F(Editing, AVehicleThatCannotRunOnItsLineIsNamedAtOnce) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 124}, 150);
+    Click({60, 0, 122});
+    Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"");
+    for (const char* unfit : {"Nonsense", "Saloon", ""}) {
+        Set("Vehicle", unfit);
+        Do("see \"Choose one of these: LineBus, Tram, Train\"");
+        Set("Vehicle", "LineBus");
+        Do("gone \"Choose one of these\"");
+    }
 }
 
 TEST_F(Editing, ABusGoesRoundOnTheFirstStreetOfAnEmptyScene) {
