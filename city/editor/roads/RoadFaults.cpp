@@ -4,6 +4,7 @@
 #include "city/editor/transport/LinePen.h"
 #include "city/graph/LightTriggers.h"
 #include "city/road/NeighbourStreets.h"
+#include "city/road/PedestrianNode.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
@@ -81,6 +82,21 @@ void RoadFaults::TellAll(const Stage& stage) {
     WarnOfLightTriggers(stage);
     WarnOfCarParks(stage);
     WarnOfVehicles(stage);
+}
+
+void RoadFaults::TellUnfinished(const Stage& stage) {
+    WarnOfEmptyLines(stage);
+    for (const RoadSegmentCreator* junction : stage.FindAll<RoadSegmentCreator>()) {
+        const std::vector<TrafficNode*> arms = junction->Arms();
+        if (arms.size() < 3 || std::ranges::any_of(arms, [](const TrafficNode* arm) { return NeighbourOf(*arm); })) continue;
+        Log::Warning("No cars come to {}: no street leads there. Draw one, or \"Connect and bake\".", PathInScene(*junction));
+    }
+    for (const PedestrianNode* node : stage.FindAll<PedestrianNode>()) {
+        using enum PedestrianNodeType;
+        bool isJoined = node->pedestrianNodeType != Default && node->pedestrianNodeType != House;  // to others a way is laid
+        node->IterateConnectedNodes([&](const PedestrianNode&) { isJoined = true; });
+        if (!isJoined) Log::Warning("Nobody comes to {}. Join it to another node of a footpath.", PathInScene(*node));
+    }
 }
 
 std::vector<LogLine> RoadFaults::Find(const Stage& stage) {

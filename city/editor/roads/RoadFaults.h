@@ -22,6 +22,8 @@ public:
     void Forget() { known_.reset(); }   // another scene is there
     void TellNew(const Stage& stage);
     static void TellAll(const Stage& stage);
+    // What was begun and leads nowhere yet. Everything begins like that, so it is only said when the scene is saved.
+    static void TellUnfinished(const Stage& stage);
 
 private:
     static std::vector<LogLine> Find(const Stage& stage);

@@ -390,7 +390,7 @@ bool EditingView::Save(const std::string& path) {
             if (isSaved && asset && !asset->Path().empty()) isSaved = Assets::Save(*asset, asset->Path());
         }
         RoadFaults::TellAll(GetStage());
-        WarnOfEmptyLines(GetStage());
+        if (!isTemplate_) RoadFaults::TellUnfinished(GetStage());
         return isSaved ? fmt::format("Saved {}.", path) : std::string();
     });
     if (!isSaved) return false;

@@ -164,6 +164,19 @@ TEST_F(Editing, AnArmWhoseStreetWentWithAnotherJunctionIsNamed) {
     EXPECT_TRUE(log.Contains("No street leads on")) << "and again when it is saved";
 }
 
+TEST_F(Editing, WhatWasBegunAndLeadsNowhereIsNamedWhenTheSceneIsSaved) {
+    Open("Mine/Town");
+    Do("click \"Place\"");
+    Click({0, 0, 0});
+    Do("press Escape");
+    Press("Tab", {40, 0, 0});
+    Click({40, 0, 0});
+    EXPECT_FALSE(log.Contains("come"));
+    Do("press F5");
+    EXPECT_TRUE(log.Contains("No cars come to Town/Roads/"));
+    EXPECT_TRUE(log.Contains("Nobody comes to Town/PedestrianNodes/PedestrianNode."));
+}
+
 TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {
     Open("Mine/New");
     Show({10, 0, -10}, 240);
