@@ -52,7 +52,7 @@ private:
     std::optional<int> nextSpawnIndex_;
     bool isBeforeCars_ = false;
     std::set<int> unfitModels_;  // each is reported once
-    std::map<Entity, double> withoutTrainSince_;
+    std::map<Entity, double> withoutRoomSince_;
     std::set<Entity> toldLines_;
 };
 

@@ -67,10 +67,11 @@ void TrafficPublicSpawnerSystem::OnUpdate() {
     spawnTime_ = Time().Elapsed + static_cast<double>((config_ ? *config_ : TrafficPublicSpawnerSettings()).SpawnFrequency);
     for (const Entity line : wanting) {
         if (TryToSpawn(line)) {
-            withoutTrainSince_.erase(line);
+            withoutRoomSince_.erase(line);
             return;
         }
-        if (IsTrain(line) && !toldLines_.contains(line)) NoteThatNoneCame(line);
+        const bool hasVehicle = static_cast<bool>(FindPrefab(Entities().Get<TrafficPublicRouteSettings>(line).VehicleModel));
+        if (hasVehicle && !toldLines_.contains(line)) NoteThatNoneCame(line);
     }
 }
 
@@ -160,7 +161,7 @@ std::vector<TrafficPublicSpawnerSystem::PlaceOnLine> TrafficPublicSpawnerSystem:
     return places;
 }
 
-// Says so after a while. Where a part of the line is too far away to live, its trains may come later.
+// Says so after a while. Where a part of the line is too far away to live, they may come later.
 void TrafficPublicSpawnerSystem::NoteThatNoneCame(Entity line) {
     constexpr double Patience = 60;  // s
     const auto isFarAway = [&](const FixedRouteNodeElement& element) {
@@ -168,16 +169,16 @@ void TrafficPublicSpawnerSystem::NoteThatNoneCame(Entity line) {
         return !cull || cull->State == CullState::Culled;
     };
     const auto route = Entities().Get<FixedRouteNodeElement>(line);
-    if (std::ranges::any_of(route, isFarAway)) {
-        withoutTrainSince_.erase(line);
+    if (route.empty() || std::ranges::any_of(route, isFarAway)) {
+        withoutRoomSince_.erase(line);
         return;
     }
-    const double since = withoutTrainSince_.emplace(line, Time().Elapsed).first->second;
+    const double since = withoutRoomSince_.emplace(line, Time().Elapsed).first->second;
     if (Time().Elapsed - since < Patience) return;
     toldLines_.insert(line);
     const auto& settings = Entities().Get<TrafficPublicRouteSettings>(line);
     Log::Warning(
-        "Only {} of {} trains have found room on the line at {:.0f}, {:.0f}. Each needs a free piece of it, {:.0f} m from the "
+        "Only {} of {} vehicles have found room on the line at {:.0f}, {:.0f}. Each needs a free piece of it, {:.0f} m from the "
         "others and out of view unless \"Ignore camera\" is on.",
         Entities().Get<TrafficPublicRouteCapacityComponent>(line).CurrentVehicleCount, settings.MaxVehicleCount,
         route[0].Position.x, route[0].Position.z, std::sqrt(settings.PreferredIntervalDistanceSQ));

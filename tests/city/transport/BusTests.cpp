@@ -170,7 +170,7 @@ TEST(Lines, CountNoVehicleThatCannotRunOnThemAndSaySoOnce) {
         const Entity line = city.LineOf(model, 3);
         city.Line(std::vector<FixedRouteNodeElement>(), RingLine::Bus);
         city.World.CreateSystem<TrafficPublicSpawnerSystem>();
-        city.Run(10);
+        city.Run(70);
         EXPECT_EQ(city.CountOf(line), 0);
         EXPECT_TRUE(Query<On<TrafficTag>>(city.Entities).IsEmpty());
         ASSERT_EQ(log.Lines().size(), 1u);
