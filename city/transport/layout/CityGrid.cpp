@@ -67,13 +67,13 @@ std::vector<GridStreet> CityGrid::FindRing(Int2 low, Int2 high, std::span<const 
         return std::ranges::find(others, street.From, &GridStreet::From) != others.end();
     };
     const auto sum = [](Int2 sides) { return sides.x + sides.y; };
-    std::pair least(INT_MAX, INT_MAX);  // streets that are lost or shared, and how far the sides have moved
+    std::tuple least(INT_MAX, 0, 0);  // streets that it loses, those that it shares, and how far its sides have moved
     const auto consider = [&](Int2 from, Int2 to) {
         const int lost = std::max(2 * (sum(high - low) - sum(to - from)), 0);
         const int moved = sum(glm::abs(from - low)) + sum(glm::abs(to - high));
-        if (std::pair(lost, moved) >= least) return;
+        if (std::tuple(lost, 0, moved) >= least) return;
         std::vector<GridStreet> streets = StreetsAround(from, to);
-        const std::pair cost(lost + static_cast<int>(std::ranges::count_if(streets, isShared)), moved);
+        const std::tuple cost(lost, static_cast<int>(std::ranges::count_if(streets, isShared)), moved);
         if (streets.empty() || cost >= least) return;
         least = cost;
         ring = std::move(streets);

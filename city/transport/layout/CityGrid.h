@@ -32,8 +32,8 @@ public:
     std::optional<GridStreet> StreetBetween(Int2 from, Int2 to) const;  // of two neighbours; none where it is missing
     // Those around a rectangle of crossings, clockwise. None unless all are there.
     std::vector<GridStreet> StreetsAround(Int2 low, Int2 high) const;
-    // The same, cut to the grid. If a street is missing there, the ring goes around another rectangle nearby: one that is as
-    // long and shares no street with the others, where there is such a one.
+    // The same, cut to the grid. If a street is missing there, the ring goes around another rectangle nearby. It is as long, if
+    // it can be, and then shares as few streets with the others as it can.
     std::vector<GridStreet> FindRing(Int2 low, Int2 high, std::span<const GridStreet> others) const;
 
 private:

@@ -88,11 +88,11 @@ TEST(CityTransport, FindsItsWayInGridsOfAnyKind) {
 // In streets with several lanes a line can't turn left from the outer one, and so can't go round a missing street.
 TEST(CityTransport, EachLineRunsWhereStreetsAreMissing) {
     for (const auto& [lanes, missing, pattern] :
-         {std::tuple(1, 0.25f, 4), {2, 0.05f, 2}, {2, 0.05f, 3}, {2, 0.15f, 2}, {3, 0.25f, 1}}) {
+         {std::tuple(1, 0.25f, 2), {2, 0.05f, 2}, {2, 0.05f, 3}, {2, 0.15f, 2}, {3, 0.25f, 1}}) {
         const CityRoadsPlan grid{.Columns = 6, .Rows = 6, .Lanes = lanes, .MissingStreets = missing, .Seed = pattern};
         CityRun city({.Roads = grid, .Cars = 0, .Transport = {.Buses = 12, .Trams = 8}});
         for (const TrafficPublicRoute* line : city.SubScene().GetAllInChildren<TrafficPublicRoute>())
-            EXPECT_GT(line->maxVehicleCount, 4) << line->Name() << ", " << lanes << " lanes, pattern " << pattern;
+            EXPECT_GE(line->maxVehicleCount, 6) << line->Name() << ", " << lanes << " lanes, pattern " << pattern;
     }
 }
 
