@@ -55,8 +55,6 @@ bool Lay(TrafficPublicRoute& line) {
 TrafficPublicRoute& LinePen::AddLine(Stage& stage) {
     const size_t number = stage.FindAll<TrafficPublicRoute>().size() + 1;
     auto& line = stage.Create(fmt::format("Line {}", number)).Add<TrafficPublicRoute>();
-    line.vehicleDataCollection = Assets::Load<VehicleDataCollection>("City/Vehicles");
-    line.vehicle = "LineBus";
     line.maxVehicleCount = 2;
     return line;
 }
@@ -77,7 +75,12 @@ void LinePen::BeginAnew(TrafficPublicRoute& line) {
     Begin(line);
 }
 
-void LinePen::Begin(TrafficPublicRoute& line) { line_ = line; }
+void LinePen::Begin(TrafficPublicRoute& line) {
+    line_ = line;
+    if (line.vehicleDataCollection) return;
+    line.vehicleDataCollection = Assets::Load<VehicleDataCollection>("City/Vehicles");
+    line.vehicle = "LineBus";
+}
 
 void LinePen::Click(Path* street, const Vec3& point) {
     const std::vector<Vec3> points = street ? street->WaypointPositions() : std::vector<Vec3>();

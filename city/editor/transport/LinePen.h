@@ -7,9 +7,9 @@ namespace city {
 // Leads a line through streets, click by click. Between them it finds its own way, and back to the first one.
 class LinePen {
 public:
-    static TrafficPublicRoute& AddLine(Stage& stage);               // a bus line without streets
+    static TrafficPublicRoute& AddLine(Stage& stage);               // without streets
     static void RunTrams(TrafficPublicRoute& line, bool areTrams);  // on rails in its streets, or buses without
-    void Begin(TrafficPublicRoute& line);                           // or goes on with one
+    void Begin(TrafficPublicRoute& line);                           // or goes on with one. Without vehicles, it gets buses
     void BeginAnew(TrafficPublicRoute& line);
     void Click(Path* street, const Vec3& point);
     void End() { line_ = nullptr; }

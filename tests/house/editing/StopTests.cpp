@@ -129,6 +129,13 @@ TEST_F(Editing, AVehicleThatCannotRunOnItsLineIsNamedAtOnce) {
     }
 }
 
+TEST_F(Editing, ALineThatBeganAsAnEmptyObjectGetsBuses) {
+    Open("Mine/New");
+    view->Pick(&stage->Create("Line").Add<TrafficPublicRoute>());
+    Do("click \"Lead it on\"");
+    EXPECT_GE(Picked<TrafficPublicRoute>().Model(), 0);
+}
+
 TEST_F(Editing, ABusGoesRoundOnTheFirstStreetOfAnEmptyScene) {
     Open("Mine/New");
     Do("click \"Draw a street\"");
