@@ -327,12 +327,13 @@ void EditingView::Report(const std::function<std::string()>& work) {
     };
     std::ranges::stable_sort(lines, std::greater(), weight);
     std::vector<Notice> notices;
-    if (!result.empty()) notices.push_back({result});
     for (const LogLine& line : lines | std::views::take(MostShown)) {
         const std::string text = WithoutMarks(line.Text);
         notices.push_back({text.size() > LongestShown ? fmt::format("{:.{}}…", text, LongestShown) : text,
                            FindMentioned(*edited_, text), FindPlace(text)});
     }
+    if (notices.empty() && !result.empty()) notices.push_back({result});
+    else if (!result.empty()) notices.front().Text = fmt::format("{} {}", result, notices.front().Text);  // few read on
     toolbar_->Say(std::move(notices));
 }
 

@@ -64,7 +64,7 @@ TEST_F(Editing, AFaultIsToldWhenItIsMadeAndAgainWhenTheSceneIsSaved) {
     Do("gone \"one-way street\"\nclick \"One way\"");
     Do(fault);
     Set("Custom lane width (m)", "3.5");
-    Do("gone \"one-way street\"\npress F5\nclick \"Next\"");
+    Do("gone \"one-way street\"\npress F5");
     Do(fault);
 }
 
