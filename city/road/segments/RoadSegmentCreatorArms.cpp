@@ -39,6 +39,24 @@ static const TrafficNode* FindJunctionInTheWay(const TrafficNode& arm, float met
     return gap > LeastGap && ahead > InLine * gap ? nullptr : next;
 }
 
+// An arm has green together with the road that it goes on with. One that faces none joins those who are fewer: three streets
+// that cross each other would have the time of one.
+static TrafficLightHandler* HandlerForArm(const TrafficLightCrossroad& crossroad, const TrafficNode& arm,
+                                          const std::vector<TrafficNode*>& others) {
+    constexpr float GoesOn = 0.9f;  // a cosine
+    const auto rank = [&](int index) {
+        int count = 0;
+        float along = 0;
+        for (const TrafficNode* other : others) {
+            if (other->trafficLightHandler != crossroad.GetTrafficLightHandler(index)) continue;
+            ++count;
+            along = std::max(along, std::abs(Dot(other->Owner().Forward(), arm.Owner().Forward())));
+        }
+        return std::tuple(along < GoesOn, count, -along);
+    };
+    return crossroad.GetTrafficLightHandler(rank(1) < rank(0) ? 1 : 0);
+}
+
 TrafficNode* RoadSegmentCreator::AddArm(const std::optional<Vec3>& towards) {
     const std::vector<TrafficNode*> others = Arms();
     const std::optional<float> gap = FindGap(others, towards);
@@ -64,11 +82,7 @@ TrafficNode* RoadSegmentCreator::AddArm(const std::optional<Vec3>& towards) {
     }
     SpreadArms();
 
-    // It has green together with the road that it goes on with, or nearly so.
-    const auto isAside = [&](const TrafficNode* other) {
-        return -std::abs(Dot(other->Owner().Forward(), arm->Owner().Forward()));
-    };
-    TrafficLightHandler* handler = others.empty() ? nullptr : std::ranges::min(others, {}, isAside)->trafficLightHandler.Get();
+    TrafficLightHandler* handler = FindCrossroad() ? HandlerForArm(*FindCrossroad(), *arm, others) : nullptr;
     if (handler && handler != arm->trafficLightHandler) {
         trafficLightCrossroad->RemoveNode(arm, /*includeRemoveFromAllNodes=*/false);
         handler->AddNode(*arm);

@@ -200,6 +200,18 @@ TEST_F(RoadSegmentCreatorTests, AnArmComesWithLightsCrosswalkAndPavement) {
     }
 }
 
+TEST_F(RoadSegmentCreatorTests, AnArmThatFacesNoneHasGreenWithThoseWhoAreFewer) {
+    for (const auto& [from, sharing] :
+         {std::pair(RoadSegmentType::StraightRoad, 1), std::pair(RoadSegmentType::DefaultCrossRoad, 2)}) {
+        RoadSegmentCreator& junction = Segment();
+        junction.directionCount = 3;
+        junction.Create(from);
+        const TrafficNode* arm = junction.AddArm(AngleAxis(140, Up) * Forward);
+        ASSERT_TRUE(arm);
+        EXPECT_EQ(std::ranges::count(junction.Arms(), arm->trafficLightHandler, &TrafficNode::trafficLightHandler), sharing);
+    }
+}
+
 TEST_F(RoadSegmentCreatorTests, PeopleCrossNoLaneOfAJunctionInABendButOnCrosswalks) {
     constexpr float Clear = 2;  // metres from the middle of a lane
     for (const float angle : {0.0f, 25.0f, 55.0f, 70.0f, 90.0f, -70.0f}) {
