@@ -323,6 +323,8 @@ void StreetPen::EndInParts(RoadTools& tools, std::vector<StreetPart> parts) {
     }
     for (const Ref<TrafficNode>& node : {startsAt_, endsAt_})
         if (node) node->hasLostStreet = true;  // an arm that faces it gets its part, and not another street before that
+    // The junctions have grown for their new arms, so there is less room beside them.
+    tools.MakeRoomToMerge(*street_->Owner().GetInParents<RoadParent>());
     for (size_t i = 0; i < parts.size() && !wasRefused_; ++i) {
         TakeUp(parts[i], whole);
         Ref<RoadSegmentCreator> next;

@@ -481,6 +481,16 @@ TEST_F(Editing, OfARefusedStreetOnlyWhatHasRoomIsKept) {
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1);
 }
 
+TEST_F(Editing, AStreetIsRefusedWhereAJunctionThatGrowsForItTakesItsRoom) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 480);
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    Draw({{0, 0, -150}, {0, 0, 30}});
+    Draw({{-47, 0, 32}, {-27, 0, -10}, {12, 0, 14}});
+    Do("see \"another junction is too near\"");
+    EXPECT_TRUE(view->Pen().IsDrawing());
+}
+
 TEST_F(Editing, AStreetIsNotFinishedWhereItsJunctionWouldHoldMoreThanOneCrossing) {
     using Line = std::vector<Vec3>;
     const struct {
