@@ -189,12 +189,11 @@ static void LeaveCrossing(const WayRoundRoad& road, const LeftCar& left, Entity 
 // In a street. Cars that are no longer than `longest` mostly change over by themselves, so these have found too little room.
 static void ChangeLanesBehind(const WayRoundRoad& road, const LeftCar& left, Entity car, float longest) {
     constexpr float Aside = 2.5f, Slack = 0.4f;  // metres
-    const Vec3 size = road.SizeOf(car), position = road.Entities.Get<const LocalTransform>(car).Position;
+    const Vec3 size = road.SizeOf(car);
     const bool keepsRoute = !road.Entities.Has<TrafficDefaultTag>(car);
     const float mostAside = size.z <= longest ? -Slack : keepsRoute ? INFINITY : 0;
     const auto isFree = [&](int lane) {
-        const Vec3 onLane = road.Graph.GetClosestPoint(lane, position), side = NormalizedSafe(Flat(onLane - position));
-        if (FindMetresBeside(left, size, onLane, side) > mostAside) return false;
+        if (FindMetresBeside(road.Graph, left, size, lane) > mostAside) return false;
         return std::ranges::none_of(road.Left, [&](const LeftCar& other) {
             return Distance(road.Graph.GetClosestPoint(lane, other.Position), other.Position) < Aside;
         });

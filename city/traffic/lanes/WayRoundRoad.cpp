@@ -107,6 +107,11 @@ float FindMetresBeside(const LeftCar& left, const Vec3& size, const Vec3& onLane
     return reach + size.x / 2 + CastMargin - Dot(onLane - left.Position, side);
 }
 
+float FindMetresBeside(const PathGraph& graph, const LeftCar& left, const Vec3& size, int lane) {
+    const Vec3 onLane = graph.GetClosestPoint(lane, left.Position);
+    return FindMetresBeside(left, size, onLane, NormalizedSafe(Flat(onLane - left.Position)));
+}
+
 bool IsLaneTaken(const WayRoundRoad& road, const LeftCar& left, int lane, Entity car) {
     constexpr float Aside = 1, LaneWidth = 4;  // metres
     const Vec3 size = road.SizeOf(car), ahead = road.Entities.Get<const LocalTransform>(car).Forward();
@@ -121,9 +126,7 @@ bool IsLaneTaken(const WayRoundRoad& road, const LeftCar& left, int lane, Entity
 bool LeavesOtherLaneFree(const WayRoundRoad& road, const LeftCar& left, int inner, Entity car) {
     constexpr float Closer = 0.2f;  // metres less than usual, at which drivers still change over
     const auto isFree = [&](int lane) {
-        const Vec3 onLane = road.Graph.GetClosestPoint(lane, left.Position);
-        return FindMetresBeside(left, road.SizeOf(car), onLane, NormalizedSafe(Flat(onLane - left.Position))) <= Closer &&
-               !IsLaneTaken(road, left, lane, car);
+        return FindMetresBeside(road.Graph, left, road.SizeOf(car), lane) <= Closer && !IsLaneTaken(road, left, lane, car);
     };
     return std::ranges::any_of(road.Graph.GetParallelPaths(inner), isFree) || (road.IsOnLaneBeside(car) && isFree(inner));
 }

@@ -74,6 +74,7 @@ bool IsInLane(const StretchTaken& taken, const Vec3& size);
 
 // How far such a car has to keep aside in a lane to get past it, towards the far side. `onLane`: a point of that lane.
 float FindMetresBeside(const LeftCar& left, const Vec3& size, const Vec3& onLane, const Vec3& side);
+float FindMetresBeside(const PathGraph& graph, const LeftCar& left, const Vec3& size, int lane);
 
 // Whether another one stands beside it on that lane, or so shortly behind it that the car does not fit in between.
 bool IsLaneTaken(const WayRoundRoad& road, const LeftCar& left, int lane, Entity car);
