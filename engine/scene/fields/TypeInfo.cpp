@@ -7,8 +7,10 @@
 #include "engine/scene/files/Content.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cassert>
 #include <cstdlib>
+#include <mutex>
 #include <ranges>
 
 namespace engine {
@@ -16,7 +18,7 @@ namespace engine {
 struct TypeInfo::Inside {
     void (*Describe)(TypeInfo&) = nullptr;  // null once it ran
     std::vector<Field> Fields;
-    void* Default = nullptr;
+    std::atomic<void*> Default = nullptr;
 };
 
 namespace {
@@ -43,8 +45,12 @@ const Field* TypeInfo::FindField(std::string_view name) const {
     return field == Private->Fields.end() ? nullptr : &*field;
 }
 
+// Scenes are written on all threads, which ask for it first, and objects must be made one at a time.
 const void* TypeInfo::Default() const {
-    if (!Private->Default && Create) Private->Default = Create();
+    static std::recursive_mutex making;  // one may ask for that of its parts
+    if (Private->Default || !Create) return Private->Default;
+    const std::lock_guard lock(making);
+    if (!Private->Default) Private->Default = Create();
     return Private->Default;
 }
 

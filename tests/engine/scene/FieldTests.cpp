@@ -6,6 +6,9 @@
 #include "engine/scene/NamedNumbers.h"
 #include "engine/scene/fields/Documentation.h"
 
+#include <latch>
+#include <thread>
+
 namespace engine {
 
 namespace {
@@ -331,6 +334,23 @@ ASSET(MenuSettings) {
         .OnChange<&MenuSettings::Count>();
     field("showUI", &MenuSettings::showUI).ShowIf("!hasTraffic");
     field("plain", &MenuSettings::plain).Hidden();
+}
+
+TEST(Descriptions, GiveAllThreadsTheSameDefaults) {
+    constexpr int Threads = 8;
+    const std::span<const TypeInfo* const> types = TypeInfo::All();
+    std::array<std::vector<const void*>, Threads> found;
+    {
+        std::latch start(Threads);
+        std::vector<std::jthread> threads;
+        for (std::vector<const void*>& defaults : found) {
+            threads.emplace_back([&] {
+                start.arrive_and_wait();
+                for (const TypeInfo* type : types) defaults.push_back(type->Default());
+            });
+        }
+    }
+    for (const std::vector<const void*>& defaults : found) EXPECT_EQ(defaults, found[0]);
 }
 
 TEST(Descriptions, ServeMenusAndDocumentation) {
