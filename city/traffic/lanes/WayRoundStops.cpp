@@ -142,6 +142,7 @@ void KeepWaysClear(const WayRoundRoad& road, WayRoundQueue& queue) {
     float rear = EndlessRoom;  // of that one
     for (const CarHashData* car : FindCarsBehind(road, street, taken.From)) {
         const Vec3 size = road.SizeOf(car->Entity);
+        if (!ahead && !IsInLane(taken, size)) continue;  // it gets by in its lane, before a wider one that has to wait
         const float along = road.PlaceOf(street, car->Entity), last = FindLastPlaceToTurnOut(size, taken);
         const float usual = std::min(last, rear - StandingDistance(road.Config, size.z));
         const float nearest = std::min(last, rear - size.z / 2 - LeastGap);

@@ -893,6 +893,23 @@ TEST(PlayerCars, LeftAcrossOneLaneArePassedFromBothSides) {
     EXPECT_TRUE(scene.RunUntil(60, havePassed));
 }
 
+// It has room in its lane, and a lorry right behind it has not. The lorry waits for a driver on the other side.
+TEST(PlayerCars, LeftOnTheLineInTheMiddleKeepNoCarBeforeALorry) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        LeftCarScene scene(world, 0);
+        const int street = scene.FindStreet(), oncoming = scene.Graph.GetPathData(street).OncomingLane;
+        constexpr float Place = 19;  // metres behind the crossing that the lorry has come over
+        const PositionOnRoad at = scene.Graph.GetPositionOnRoad(oncoming, Place);
+        scene.LeaveCar(at, {.Aside = -2.8f, .Degrees = 171});
+        scene.PutAt(scene.Beside(at, 12));
+        scene.SendCar(street, scene.Graph.GetPathData(street).PathLength - Place - 13);
+        const Entity car = scene.SendCar(oncoming, 12);
+        scene.SendCar(oncoming, 5, scene.Lorry());
+        EXPECT_TRUE(scene.RunUntil(20, [&] { return scene.MetresPast(at, car) > 5; }));
+    }
+}
+
 // A driver has to stand for somebody on his way past, until he has lost his green.
 TEST(PlayerCars, LeftBeforeACrossingLeadNobodyOverTheLineAtRed) {
     LeftCarScene scene(WorldSimulationType::Pellow, 20);
