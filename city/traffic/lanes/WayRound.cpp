@@ -332,18 +332,11 @@ static std::optional<float> FindPlaceToComeBack(const StreetAhead& street, const
     return std::min(std::max(back, street.End() + BehindLine), street.Last());
 }
 
-// Whether nobody can see who comes towards him there.
-static bool IsTightBend(const StreetAhead& street, float from, float to) {
-    constexpr float Tightest = -0.1f;  // the cosine of its turn
-    return Dot(street.At(std::max(from, street.Begin())).Ahead, street.At(std::min(to, street.End())).Ahead) < Tightest;
-}
-
 static std::optional<WayRound> PassOnOncomingLane(const StreetAhead& street, float from, const Vec3& size,
                                                   const StretchTaken& taken) {
     const float turnOut = FindLastPlaceToTurnOut(size, taken), wanted = MetresAside(size, taken);
     const std::optional<float> back = FindPlaceToComeBack(street, size, taken);
-    if (!back || from > turnOut + TurnOutTolerance || IsTightBend(street, from, *back) || !FitsBetween(size, taken))
-        return std::nullopt;
+    if (!back || from > turnOut + TurnOutTolerance || !FitsBetween(size, taken)) return std::nullopt;
     float begin = taken.From - size.z / 2 - Before, end = taken.To + MetresToTurnBack(size);
     if (const auto before = FindDiagonal(size, taken, taken.Before)) begin = before->From + wanted / before->Slope;
     if (const auto behind = FindDiagonal(size, taken, taken.Behind)) end = behind->To - wanted / behind->Slope;

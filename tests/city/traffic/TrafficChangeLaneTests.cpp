@@ -289,6 +289,36 @@ TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftInABendWithOneLaneEachWay) {
     }
 }
 
+TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftInAHairpin) {
+    constexpr float Radius = 12, Straight = 60;  // metres
+    for (const float side : {-1.0f, 1.0f}) {     // to the left or to the right
+        TestCity city;
+        const auto lane = [&](float offset) {
+            constexpr int Count = 16;
+            const float radius = Radius - offset * side;
+            std::vector<Vec3> points{{offset, 0, -Straight}};
+            for (int i = 0; i <= Count; ++i) {
+                const float angle = Pi * static_cast<float>(i) / Count;
+                points.push_back({side * (Radius - radius * std::cos(angle)), 0, radius * std::sin(angle)});
+            }
+            points.push_back({2 * Radius * side - offset, 0, -Straight});
+            return points;
+        };
+        std::vector<Vec3> back = lane(-2);
+        std::ranges::reverse(back);
+        const int own = city.Roads.Path(lane(2)), oncoming = city.Roads.Path(back);
+        city.Roads.Build();
+        city.Entities.Create(CarTag(), TrafficCustomRaycastTargetTag(), SpeedComponent(), VelocityComponent(),
+                             BoundsComponent{.Size = {1.8f, 1.4f, 4.6f}},
+                             LocalToWorld({Radius * side, 0, Radius - 2 * side}, LookRotation(Right * side)));
+        const Entity cars[] = {city.Car(own, 30), city.Car(own, 18)}, other = city.Car(oncoming, 30, 5);
+        city.Run(25);
+        for (const Entity car : cars) EXPECT_GT(city.Position(car).x * side, Radius + 5) << side;
+        EXPECT_LT(city.Position(other).x * side, Radius - 5) << side;
+        EXPECT_EQ(city.Figures().Overlaps, 0) << side;
+    }
+}
+
 // It may have been on its way out of a parking place.
 TEST(TrafficChangeLane, ACarDrivesOnFromItsNewLaneIfItsOldWayJoinedAStreet) {
     TestCity city;
