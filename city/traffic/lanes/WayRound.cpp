@@ -350,12 +350,12 @@ static std::optional<WayRound> PassOnOncomingLane(const StreetAhead& street, flo
     return way;
 }
 
-// Whether a car was left in a turn over a crossing.
+// Whether a car was left in a turn over a crossing, and not before that begins.
 static bool IsInTurn(const StreetAhead& street, const StretchTaken& taken) {
     constexpr float Straight = 0.9f;  // the cosine
     const float middle = (taken.From + taken.To) / 2;
     const auto turns = [&](float from, float to) { return Dot(street.At(from).Ahead, street.At(to).Ahead) < Straight; };
-    return middle < street.Begin() ? turns(0, street.Begin()) : middle > street.End() && turns(street.End(), street.Last());
+    return middle < street.Begin() ? turns(0, street.Begin()) : middle > street.End() && turns(street.End(), middle);
 }
 
 std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car, const Vec3& size, const StretchTaken& taken) {

@@ -611,6 +611,36 @@ TEST(PlayerCars, LeftAcrossATurnSendWhoeverStandsBeforeThemAnotherWay) {
     EXPECT_TRUE(scene.RunUntil(30, [&] { return !scene.IsInCrossing(scene.PathOf(car)); }));
 }
 
+// Where a right turn begins, they stand in all ways over the crossing. Where a left turn ends, a lorry has no room beside them.
+TEST(PlayerCars, LeftInATurnLetALorryDriveOnAndAreNotPushed) {
+    const struct {
+        bool IsLeftTurn;
+        float Share;  // of the way over the crossing
+    } cases[] = {{false, 0.25f}, {true, 0.75f}};
+    for (const auto& [isLeftTurn, share] : cases) {
+        SCOPED_TRACE(isLeftTurn);
+        LeftCarScene scene(WorldSimulationType::Pellow, 0);
+        EntityManager& entities = scene.Entities();
+        const PathGraph& graph = scene.Graph;
+        const int turn = scene.FindPath([&](int path) {
+            const PathData& data = graph.GetPathData(path);
+            return data.PathRoadType == PathRoadType::TurnRoad && scene.IsInCrossing(path) &&
+                   (data.PathLength > 20) == isLeftTurn &&
+                   graph.GetConnectedPaths(graph.GetConnectedByPaths(path).front()).size() > 1;
+        });
+        const int street = graph.GetConnectedByPaths(turn).front();
+        const PositionOnRoad at = graph.GetPositionOnRoad(turn, graph.GetPathData(turn).PathLength * share);
+        const Entity left = scene.LeaveCar(at);
+        scene.PutAt(scene.Beside(at, 16));
+        const Entity lorry = scene.SendCar(street, graph.GetPathData(street).PathLength - 14, scene.Lorry());
+        const Entity node = entities.Single<RuntimePathDataRef>().TryToGetConnectedNode(turn);
+        TrafficPathEntry::SetNext(entities, lorry, node, turn);
+        EXPECT_TRUE(
+            scene.RunUntil(60, [&] { return scene.PathOf(lorry) != street && !scene.IsInCrossing(scene.PathOf(lorry)); }));
+        EXPECT_LT(Distance(Flat(entities.Get<LocalToWorld>(left).Position), Flat(at.Position)), 0.3f);
+    }
+}
+
 // Who stands in the crossing already changes over to the other lane there, and gets by one that stands astride the line.
 TEST(PlayerCars, LeftBetweenTwoLanesOverACrossingKeepNobodyInIt) {
     LeftCarScene scene(WorldSimulationType::Pellow, 20, /*lanes=*/2);
