@@ -1016,6 +1016,26 @@ TEST(PlayerCars, LeftNearEachOtherArePassedFromBothSides) {
     }
 }
 
+// A driver has got past the first one, half in his lane, and stands where others come round the third. He can't back up.
+TEST(PlayerCars, LeftInARowSendNobodyBackWhoIsBetweenThem) {
+    LeftCarScene scene(WorldSimulationType::Pellow, 0);
+    const PathGraph& graph = scene.Graph;
+    constexpr float Place = 60, Back = 14, Opposite = 12;  // metres
+    const int street = scene.FindStreet(), oncoming = graph.GetPathData(street).OncomingLane;
+    const float opposite = graph.GetPathData(street).PathLength - Place + Opposite;
+    const PositionOnRoad at = graph.GetPositionOnRoad(street, Place);
+    scene.LeaveCar(graph.GetPositionOnRoad(street, Place - Back), {.Aside = 1.8f});
+    scene.LeaveCar(at);
+    scene.LeaveCar(graph.GetPositionOnRoad(oncoming, opposite));
+    scene.PutAt(scene.Beside(at, 14));
+    const Entity cars[] = {scene.SendCar(street, Place - 8), scene.SendCar(street, Place - Back - 8)},
+                 others[] = {scene.SendCar(oncoming, opposite - 14), scene.SendCar(oncoming, opposite - 24)};
+    EXPECT_TRUE(scene.RunUntil(60, [&] {
+        return std::ranges::all_of(cars, [&](Entity car) { return scene.MetresPast(at, car) > 10; }) &&
+               std::ranges::all_of(others, [&](Entity car) { return scene.MetresPast(at, car) < -Back - 12; });
+    }));
+}
+
 // A street with one lane each way. Nobody drives there but those whom a test sends.
 struct CarLeftBeforeABend : LeftCarScene {
     CarLeftBeforeABend(WorldSimulationType world, float toBend, const HowLeft& left = {}) : LeftCarScene(world, 0) {
