@@ -1,6 +1,7 @@
 // What follows a change of fields, such as the lanes of a street.
 #include "city/editor/roads/DrawnRing.h"
 #include "city/editor/roads/PickedRoads.h"
+#include "city/editor/transport/LinePen.h"
 #include "city/road/DrawnEnd.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
@@ -83,6 +84,8 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
         if (field == "connectedLaneIndex") KeepToLanesOfEnd(*path);
         PathHelper::PutEndsOnLanes(*path);
         if (field == "pathSpeedLimit") path->ResetSpeedLimit();
+    } else if (auto* line = dynamic_cast<TrafficPublicRoute*>(&component)) {
+        LinePen::AfterChange(*line, field);
     }
 }
 

@@ -4,6 +4,7 @@
 #include "city/road/LaneRules.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
+#include "city/road/RoadPicture.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/StreetSeam.h"
 #include "city/transport/StreetFittings.h"
@@ -54,12 +55,15 @@ EDIT_ACTION(
     TrafficPublicRoute, "Begin anew", [](TrafficPublicRoute& line) { TakePen().BeginAnew(line); },
     [](TrafficPublicRoute& line) { return !line.waymarks.empty(); });
 bool HasBuses(const TrafficPublicRoute& line) { return line.trafficPublicType == TrafficPublicType::Bus; }
-bool HasTrams(const TrafficPublicRoute& line) { return !HasBuses(line) && line.vehicle == "Tram"; }
+bool RunsOnTracks(const TrafficPublicRoute& line) {
+    return std::ranges::any_of(line.routes, [](const Ref<Path>& path) { return path && IsTrack(*path); });
+}
 
 EDIT_ACTION(
     TrafficPublicRoute, "Run trams", [](TrafficPublicRoute& line) { LinePen::RunTrams(line, true); }, HasBuses);
 EDIT_ACTION(
-    TrafficPublicRoute, "Run buses", [](TrafficPublicRoute& line) { LinePen::RunTrams(line, false); }, HasTrams);
+    TrafficPublicRoute, "Run buses", [](TrafficPublicRoute& line) { LinePen::RunTrams(line, false); },
+    [](const TrafficPublicRoute& line) { return !HasBuses(line) && !RunsOnTracks(line); });
 
 // Stops.
 

@@ -11,6 +11,8 @@
 
 #include <fmt/ranges.h>
 
+#include <ranges>
+
 namespace city {
 
 namespace {
@@ -41,6 +43,29 @@ bool LayWithRails(TrafficPublicRoute& line) {
     return isLaid;
 }
 
+void SetType(TrafficPublicRoute& line, TrafficPublicType type) {
+    if (type == TrafficPublicType::Bus) line.TakeUpRails();
+    line.trafficPublicType = type;
+    LayAllRails(line.GetStage());
+}
+
+std::string NameOfVehicle(const TrafficPublicRoute& line) {
+    return line.vehicle.empty() && line.vehicleDataCollection ? line.vehicleDataCollection->GetName(line.vehicleModel)
+                                                              : line.vehicle;
+}
+
+// Those that take passengers.
+std::vector<CarPrefabPair> VehiclesOf(const TrafficPublicRoute& line) {
+    const VehicleDataCollection* models = line.vehicleDataCollection.Get();
+    if (!models) return {};
+    std::vector<CarPrefabPair> vehicles;
+    if (auto* made = Assets::Load<TrafficCarPoolPreset>("City/Transport/Vehicles")) vehicles = made->Cars();
+    for (const CarModel* car : models->carsIn.empty() ? std::vector<CarModel*>() : CarModel::AllIn(models->carsIn))
+        if (car->Owner().Get<TrafficPublicEntityAuthoring>()) vehicles.push_back({.EntityPrefab = car->Owner()});
+    std::erase_if(vehicles, [&](const CarPrefabPair& one) { return models->GetCarModelIndexByID(one.ID()) < 0; });
+    return vehicles;
+}
+
 bool Lay(TrafficPublicRoute& line) {
     if (!LayWithRails(line)) return false;
     line.SpreadVehicles();
@@ -60,10 +85,18 @@ TrafficPublicRoute& LinePen::AddLine(Stage& stage) {
 }
 
 void LinePen::RunTrams(TrafficPublicRoute& line, bool areTrams) {
-    if (!areTrams) line.TakeUpRails();
-    line.trafficPublicType = areTrams ? TrafficPublicType::Train : TrafficPublicType::Bus;
     line.vehicle = areTrams ? "Tram" : "LineBus";
-    LayAllRails(line.GetStage());
+    SetType(line, areTrams ? TrafficPublicType::Train : TrafficPublicType::Bus);
+}
+
+void LinePen::AfterChange(TrafficPublicRoute& line, std::string_view field) {
+    if (field == "trafficPublicType") return RunTrams(line, line.trafficPublicType == TrafficPublicType::Train);
+    const std::vector<CarPrefabPair> vehicles = VehiclesOf(line);
+    const auto vehicle = std::ranges::find(vehicles, NameOfVehicle(line), &CarPrefabPair::ID);
+    if (vehicle == vehicles.end()) return;
+    const bool isTram = HasAny(vehicle->TrafficGroup(), TrafficGroupType::Tram);
+    const TrafficPublicType type = isTram ? TrafficPublicType::Train : TrafficPublicType::Bus;
+    if (type != line.trafficPublicType) SetType(line, type);
 }
 
 void LinePen::BeginAnew(TrafficPublicRoute& line) {
@@ -79,7 +112,8 @@ void LinePen::Begin(TrafficPublicRoute& line) {
     line_ = line;
     if (line.vehicleDataCollection) return;
     line.vehicleDataCollection = Assets::Load<VehicleDataCollection>("City/Vehicles");
-    line.vehicle = "LineBus";
+    if (line.vehicle.empty()) line.vehicle = "LineBus";
+    AfterChange(line, "vehicle");
 }
 
 void LinePen::Click(Path* street, const Vec3& point) {
@@ -125,26 +159,14 @@ void WarnOfEmptyLines(const Stage& stage) {
     }
 }
 
-// Those that take passengers.
-static std::vector<std::string> VehiclesIn(const VehicleDataCollection& models) {
-    std::vector<std::string> names;
-    if (auto* made = Assets::Load<TrafficCarPoolPreset>("City/Transport/Vehicles"))
-        for (const CarPrefabPair& vehicle : made->Cars()) names.emplace_back(vehicle.ID());
-    for (const CarModel* car : models.carsIn.empty() ? std::vector<CarModel*>() : CarModel::AllIn(models.carsIn))
-        if (car->Owner().Get<TrafficPublicEntityAuthoring>()) names.push_back(car->Name());
-    std::erase_if(names, [&](const std::string& name) { return models.GetCarModelIndexByID(name) < 0; });
-    return names;
-}
-
 void WarnOfVehicles(const Stage& stage) {
     for (const TrafficPublicRoute* line : stage.FindAll<TrafficPublicRoute>()) {
-        const VehicleDataCollection* models = line->vehicleDataCollection.Get();
-        if (!models || line->routes.empty()) continue;
-        const std::vector<std::string> fit = VehiclesIn(*models);
-        const std::string name = line->vehicle.empty() ? models->GetName(line->vehicleModel) : line->vehicle;
-        if (std::ranges::count(fit, name)) continue;
+        if (!line->vehicleDataCollection || line->routes.empty()) continue;
+        const std::vector<CarPrefabPair> fit = VehiclesOf(*line);
+        const std::string name = NameOfVehicle(*line);
+        if (std::ranges::count(fit, name, &CarPrefabPair::ID)) continue;
         Log::Warning("Nothing runs on {}: \"{}\" is no vehicle for passengers. Choose one of these: {}.", PathInScene(*line),
-                     name, fmt::join(fit, ", "));
+                     name, fmt::join(fit | std::views::transform(&CarPrefabPair::ID), ", "));
     }
 }
 

@@ -9,7 +9,9 @@ class LinePen {
 public:
     static TrafficPublicRoute& AddLine(Stage& stage);               // without streets
     static void RunTrams(TrafficPublicRoute& line, bool areTrams);  // on rails in its streets, or buses without
-    void Begin(TrafficPublicRoute& line);                           // or goes on with one. Without vehicles, it gets buses
+    // Of its fields. Who names a tram, or chooses trains, gets rails; a bus runs without.
+    static void AfterChange(TrafficPublicRoute& line, std::string_view field);
+    void Begin(TrafficPublicRoute& line);  // or goes on with one. Without vehicles, it gets buses
     void BeginAnew(TrafficPublicRoute& line);
     void Click(Path* street, const Vec3& point);
     void End() { line_ = nullptr; }

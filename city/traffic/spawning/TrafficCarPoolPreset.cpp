@@ -1,5 +1,6 @@
 #include "city/traffic/spawning/TrafficCarPoolPreset.h"
 
+#include "city/traffic/spawning/TrafficCarEntityAuthoring.h"
 #include "city/utility/EnumMembers.h"
 #include "city/vehicles/CarEntityAuthoringBase.h"
 #include "city/vehicles/CarModel.h"
@@ -30,6 +31,11 @@ COMPONENT(TrafficEntityPoolBakerRef) {
 std::string_view CarPrefabPair::ID() const {
     const auto* car = EntityPrefab ? EntityPrefab->Get<CarEntityAuthoringBase>() : nullptr;
     return car ? car->ID() : std::string_view();
+}
+
+TrafficGroupType CarPrefabPair::TrafficGroup() const {
+    const auto* car = EntityPrefab ? EntityPrefab->Get<TrafficCarEntityAuthoring>() : nullptr;
+    return car ? car->trafficGroup : TrafficGroupType::Default;
 }
 
 // An unfinished car stays out, and the others drive.

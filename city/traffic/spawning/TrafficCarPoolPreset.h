@@ -11,7 +11,8 @@ struct CarPrefabPair {
     float Weight = 1;               // 0 to 1: how often it appears among the others
     Ref<SceneObject> HullPrefab;    // for the hybrid types: the scene object that shows the car, or a HullPattern for it
 
-    std::string_view ID() const;  // of its model; empty without a template of a car
+    std::string_view ID() const;            // of its model; empty without a template of a car
+    TrafficGroupType TrafficGroup() const;  // as which it drives
 };
 
 // The cars of a city, for one way of moving them.

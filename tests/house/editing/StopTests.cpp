@@ -129,6 +129,26 @@ TEST_F(Editing, AVehicleThatCannotRunOnItsLineIsNamedAtOnce) {
     }
 }
 
+TEST_F(Editing, ALineHasRailsWhileItsVehicleNeedsThem) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 124}, 150);
+    Click({60, 0, 122});
+    Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"");
+    const auto& line = *stage->FindFirst<TrafficPublicRoute>();
+    const auto expectRails = [&](bool areThere) {
+        EXPECT_EQ(line.trafficPublicType == TrafficPublicType::Train, areThere) << line.vehicle;
+        for (const Ref<Path>& path : line.routes) EXPECT_EQ(path->rail, areThere) << line.vehicle;
+    };
+    for (const char* vehicle : {"Tram", "LineBus", "Train", "LineBus"}) {
+        Set("Vehicle", vehicle);
+        expectRails(std::string(vehicle) != "LineBus");
+    }
+    for (const char* type : {"Train", "Bus"}) {
+        Do(fmt::format("click \"Traffic public type\"\nclick \"{}\"", type));
+        expectRails(std::string(type) == "Train");
+    }
+}
+
 TEST_F(Editing, ALineThatBeganAsAnEmptyObjectGetsBuses) {
     Open("Mine/New");
     view->Pick(&stage->Create("Line").Add<TrafficPublicRoute>());
