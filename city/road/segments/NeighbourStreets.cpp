@@ -188,8 +188,12 @@ std::vector<std::string> RemoveStreetsToTakenNodes(const std::vector<TrafficNode
         const TrafficNode* other = end ? EndOfStreet(*end) : nullptr;
         if (!other || other == node || EndOfStreet(*other) != end) continue;
         const Vec3 place = node->Owner().Position();
-        removed.push_back(fmt::format("No street joins {} to {}, since that leads to {}. The end at {:.0f}, {:.0f} stays open.",
-                                      PathInScene(*node), PathInScene(*end), PathInScene(*other), place.x, place.z));
+        // One that only points there by chance was never meant to be joined.
+        if (AreInLine(*node, *end)) {
+            removed.push_back(
+                fmt::format("No street joins {} to {}, since that leads to {}. The end at {:.0f}, {:.0f} stays open.",
+                            PathInScene(*node), PathInScene(*end), PathInScene(*other), place.x, place.z));
+        }
         node->LeaveNeighbour();
     }
     return removed;

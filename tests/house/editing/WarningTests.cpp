@@ -179,16 +179,19 @@ TEST_F(Editing, WhatWasBegunAndLeadsNowhereIsNamedWhenTheSceneIsSaved) {
 
 TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {
     Open("Mine/New");
-    Show({10, 0, -10}, 240);
-    for (const auto& [from, to] :
-         {std::pair(Vec3(-60, 0, 0), Vec3(0)), {{85, 0, 0}, {22, 0, 0}}, {{-50, 0, -54}, {6, 0, -12}}}) {
-        Draw({from, to});
-    }
-    Do("click \"Connect and bake\"");
+    Show({50, 0, 0}, 300);
+    Do("click \"Template\"\nclick \"Crossroad1\"\nclick \"Place\"");
+    for (const float x : {0, 60}) Click({x, 0, 0});
+    Do("press Escape\nclick \"Connect and bake\"");
+    Drag({60, 0, 0}, {60, 0, 40});
+    Do("press Escape\nclick \"Place\"");
+    Click({100, 0, 0});  // it faces the first one, which the second one still has
+    Do("press Escape\nclick \"Connect and bake\"");
     EXPECT_TRUE(log.Contains("No street joins"));
-    for (const char* lanes : {"2", "1"}) {
+    Click({100, 0, 0});
+    for (const char* priority : {"1", "0"}) {
         log.Clear();
-        Set("Lane count", lanes);
+        Set("Straight road priority", priority);
         EXPECT_FALSE(log.Contains("No street joins"));
     }
     Do("press F5");
@@ -197,6 +200,14 @@ TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {
     Open("Mine/New");
     Do("press F5");
     EXPECT_TRUE(log.Contains("No street joins")) << "also after the scene was opened again";
+}
+
+TEST_F(Editing, ADeadEndThatPointsAtACornerIsNoFault) {
+    Open("Scenes/SmallCity");
+    Show({-60, 0, 60}, 300);
+    Draw({{-62, 0, 0}, {-62, 0, 60}, {-86, 0, 91}});
+    Do("press F5");
+    EXPECT_FALSE(log.Contains("No street joins"));
 }
 
 TEST_F(Editing, ATypeWithWhichATrafficNodeBlocksCarsIsNamedAtOnce) {
