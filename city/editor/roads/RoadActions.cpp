@@ -62,6 +62,20 @@ void MakeRoomForLanes(Creator& junction) {
                      PathInScene(junction));
 }
 
+void MarkSpawnNodes(Creator& segment) {
+    segment.GeneratePathSpawnNodes();
+    int places = 0;
+    for (const Path* path : segment.Owner().GetAllInChildren<Path>()) {
+        if (!path->IsExternal())
+            places += std::ranges::count_if(path->wayPoints, [](const auto& point) { return point && point->spawnNode; });
+    }
+    if (places > 0) Log::Information("Cars can appear at {} places of {}.", places, PathInScene(segment));
+    else {
+        Log::Information("The paths of {} are too short for cars to appear on. They come from its streets.",
+                         PathInScene(segment));
+    }
+}
+
 void SaveAsTemplate(Creator& creator) {
     if (creator.SaveToPrefab()) Log::Information("Saved the template {}.", Creator::FileNameOf(creator.Name()));
 }
@@ -91,7 +105,7 @@ EDIT_ACTION(Creator, "Make room for lanes", MakeRoomForLanes,
             [](const Creator& creator) { return CanGetArm(creator) && creator.Arms().size() > 1; });
 EDIT_ACTION(Creator, "Convert to custom", &Creator::ConvertToCustom, std::not_fn(IsHandMade));
 EDIT_ACTION(Creator, "Recalculate", [](Creator& creator) { View().Tools().Rebuild(creator); });
-EDIT_ACTION(Creator, "Mark spawn nodes", [](Creator& creator) { creator.GeneratePathSpawnNodes(); });
+EDIT_ACTION(Creator, "Mark spawn nodes", MarkSpawnNodes);
 EDIT_ACTION(Creator, "Keep as template", SaveAsTemplate);
 
 // Paths.
