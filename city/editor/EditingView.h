@@ -61,6 +61,7 @@ public:
     // lines are also shown in the view.
     void Edit(const std::function<void()>& work);
     void EditFields(const std::function<void()>& work);  // of what is picked. Those of a street can be set while it is drawn
+    void Press(std::string_view label, const std::function<void()>& work);  // the same for a button, which never stays silent
     void Undo();
     void Redo();
     void Later(std::function<void()> work);  // for listeners of controls: once the interface has had its turn

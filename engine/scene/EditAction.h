@@ -12,7 +12,7 @@
 //     EDIT_ACTION(RoadParent, "Bake", &RoadParent::BakePathData);
 //     EDIT_ACTION(Path, "Give an arrow", [](Path& path) { path.TryToAddCustomLight(); }, &Path::EnterOfCrossroad);
 //
-// The view shows the last line that the action has logged.
+// The view shows the last line that the action has logged. After one that logs nothing it says whether the scene has changed.
 #define EDIT_ACTION(Type, ...) EDIT_ACTION_AS_(Type, __COUNTER__, __VA_ARGS__)
 #define EDIT_ACTION_AS_(Type, number, ...) EDIT_ACTION_NAMED_(Type, number, __VA_ARGS__)
 #define EDIT_ACTION_NAMED_(Type, number, ...) \

@@ -5,6 +5,7 @@
 #include "city/player/PlayerInputSystems.h"
 #include "city/start/SceneService.h"
 #include "city/vehicles/Components.h"
+#include "engine/base/Log.h"
 #include "engine/entities/World.h"
 #include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
@@ -41,7 +42,10 @@ struct HintViewAdapter : Component {
         mobileMessages->SetActive(isMobile);
         hintCanvas->Show();
     }
-    void ClearKey() { Preferences::Remove(CustomVehicleHintKey); }
+    void ClearKey() {
+        Preferences::Remove(CustomVehicleHintKey);
+        Log::Information("The test track will begin with its hint.");
+    }
 };
 COMPONENT(HintViewAdapter) { field("input", &HintViewAdapter::input); }
 EDIT_ACTION(HintViewAdapter, "Show the hint again", &HintViewAdapter::ClearKey);

@@ -268,7 +268,8 @@ EDIT_ACTION(TrafficNode, "Remove the line", RemoveLine, IsPlace);
 void SaveWidth(PedestrianNodeCreator& footpaths) {
     footpaths.SaveGlobalRoutesWidth();
     SceneObject& prefab = footpaths.pedestrianNodePrefab->Owner();
-    Assets::SaveTemplate(prefab, std::string(Assets::TemplatePath(prefab)));
+    const std::string path(Assets::TemplatePath(prefab));
+    if (Assets::SaveTemplate(prefab, path)) Log::Information("Saved the template {}.", path);
 }
 
 EDIT_ACTION(PedestrianNode, "Snap to the grid",

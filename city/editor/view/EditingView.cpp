@@ -200,6 +200,16 @@ void EditingView::EditFields(const std::function<void()>& work) {
     isOfDrawn ? Change(work) : Edit(work);
 }
 
+// A button that picks something, takes up a pen or asks for something shows that it has worked.
+void EditingView::Press(std::string_view label, const std::function<void()>& work) {
+    const auto shown = [this] { return std::pair(Picked(), IsDrawing()); };
+    const auto shownBefore = shown();
+    const SceneText before = TextNow();
+    Edit(work);
+    if (toolbar_->HasMessage() || inspector_->IsOffering() || shown() != shownBefore) return;
+    Say(fmt::format("\"{}\" {}.", label, TextNow() == before ? "finds nothing to change" : "is done"));
+}
+
 void EditingView::Change(const std::function<void()>& work) {
     const bool goesOn = (drag_ && drag_->HasMoved) || tools_->Footpaths().tempPedestrianNode || pen_.HasStreet();
     if (!goesOn) {

@@ -230,7 +230,7 @@ void Inspector::AddActions(const ui::Box& box, Component& component) {
     for (const EditAction& action : offered) {
         if (!buttons) buttons = box.Grid(2);
         OnClick(buttons->Button(std::string(action.Label)), [=, this] {
-            view_.Edit([&] {
+            view_.Press(action.Label, [&] {
                 if (target && action.IsOffered(*target)) action.Run(*target);
             });
         });

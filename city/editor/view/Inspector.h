@@ -24,7 +24,8 @@ public:
 
     void Refresh() { isStale_ = true; }
     void Offer(Offering offering);  // until something is picked
-    void TakeTypedValues();         // of the fields that the keyboard has left
+    bool IsOffering() const { return offered_.has_value(); }
+    void TakeTypedValues();  // of the fields that the keyboard has left
     void Update();
 
 private:

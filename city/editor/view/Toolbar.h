@@ -23,6 +23,7 @@ public:
     void ShowPath();
     void ListTemplates();                   // after a change, which may have made one
     void Say(std::vector<Notice> notices);  // the first one, from which a button leads to the others
+    bool HasMessage() const { return !notices_.empty(); }
     void Update();
     void ShowOrHideKeys();
 

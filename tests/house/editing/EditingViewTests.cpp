@@ -213,6 +213,14 @@ TEST_F(Editing, StreetsDrawnWhereTownsArePlayedLieInNoTown) {
     EXPECT_EQ(segmentsIn("Mine/City"), segmentsIn("Scenes/City"));
 }
 
+TEST_F(Editing, AButtonWithoutAnEffectToSeeSaysWhatItDid) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 124}, 150);
+    Click({0, 0, 124});
+    Do("click \"Mark spawn nodes\"\nsee \"too short for cars\"\nclick \"Recalculate\"\nsee \"is done\"");
+    Do("click \"Traffic light crossroad\"\nclick \"Sync the handlers\"\nsee \"finds nothing to change\"");
+}
+
 TEST_F(Editing, ADragIsOneChangeAndANodeInTheHandIsNone) {
     Open("Mine/New");
     Do("click \"Place\"");
