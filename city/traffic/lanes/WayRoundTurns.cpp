@@ -345,14 +345,8 @@ static bool IsLetOverLaneBeside(const WayRoundRoad& road, const WayRoundQueue& q
     if (!queue.IsOnLaneBeside) return true;
     const int lane = road.InnerLaneOf(queue.First);
     const Vec3 halfway = (road.Entities.Get<const LocalTransform>(queue.First).Position + PointsToDriveTo(way).front()) * 0.5f;
-    if (IsLaneFree(road, queue.First, lane, road.Graph.GetClosestPoint(lane, halfway))) return true;
-    AskForGap(road, queue.Left, queue.First, lane);
-    return false;
-}
-
-static bool HasPlaceToComeBack(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue,
-                               const WayRound& way) {
-    return HasRoomBehind(road, street, queue, way) && KeepsRoute(road, queue.First, street.At(way.End).Path);
+    AskForGap(road, queue.Left, queue.First, lane);  // also while it waits for something else, or the gap would close again
+    return IsLaneFree(road, queue.First, lane, road.Graph.GetClosestPoint(lane, halfway));
 }
 
 // The others let this side pass for a while, and then it lets them pass. Before that, it only goes into a gap of theirs.
@@ -395,12 +389,13 @@ std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRo
     const bool isSomebodyAhead = IsSomebodyAhead(road, queue);
     if (road.Now() - queue.Since < ToLook && !isSomebodyAhead) return {};
     const std::optional<WayRound> way = FindWayFromHere(road, street, queue);
-    if (!way || !HasPlaceToComeBack(road, street, queue, *way)) return {};
+    if (!way || !KeepsRoute(road, queue.First, street.At(way->End).Path)) return {};
+    const bool isLetOver = IsLetOverLaneBeside(road, queue, *way);
+    if (!HasRoomBehind(road, street, queue, *way)) return {};
     queue.AskedLast = road.Now();
     const bool isOtherQueueNext =
         way->KeepsLane ? IsSomebodyLetThrough(road, street, queues, queue) : IsTurnOfOtherQueue(road, street, queues, queue);
-    if (!IsLetOverLaneBeside(road, queue, *way) || !IsFirst(road, street, queue) || isOtherQueueNext ||
-        !IsLetIntoCrossing(road, street, queue, *way))
+    if (!isLetOver || !IsFirst(road, street, queue) || isOtherQueueNext || !IsLetIntoCrossing(road, street, queue, *way))
         return {};
     return MayGo(road, street, queue, *way, isSomebodyAhead) ? way : std::nullopt;
 }

@@ -161,6 +161,26 @@ TEST(PlayerCars, LeftAcrossBothLanesOfOneSideKeepNobodyBehindThem) {
     }
 }
 
+// Each of them has to wait for green there, and those on the inner lane would fill it up again.
+TEST(PlayerCars, LeftBetweenTwoLanesBeforeACrossingArePassedFromBothInTurns) {
+    LeftCarScene scene(WorldSimulationType::Pellow, 0, /*lanes=*/2);
+    const PathGraph& graph = scene.Graph;
+    const int inner = scene.FindPath([&](int path) {
+        return graph.GetPathData(path).PathLength > 80 && graph.GetPathData(path).HasOncomingLane() &&
+               !graph.GetParallelPaths(path).empty();
+    });
+    const int outer = graph.GetParallelPaths(inner).front();
+    const float place = graph.GetPathData(outer).PathLength - 10;
+    const PositionOnRoad at = graph.GetPositionOnRoad(outer, place);
+    scene.LeaveCar(at, {.Aside = -2.4f, .Degrees = 15});
+    scene.PutAt(scene.Beside(at, 12));
+    const Entity onOuter = scene.SendCar(outer, place - 14);
+    Entity lastOnInner;
+    for (const float behind : {14, 25, 36, 47, 58}) lastOnInner = scene.SendCar(inner, place - behind);
+    EXPECT_TRUE(scene.RunUntil(240, [&] { return scene.MetresPast(at, onOuter) > 4; }));
+    EXPECT_LT(scene.MetresPast(at, lastOnInner), 0);
+}
+
 // Nobody gets past one that stands across the only two lanes.
 TEST(PlayerCars, LeftAcrossAStreetStandAtTheKerbOnceNobodyLooks) {
     using enum WorldSimulationType;
