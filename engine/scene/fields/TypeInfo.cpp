@@ -33,7 +33,7 @@ Registry& TheRegistry() {
 }
 
 void Describe(TypeInfo& info) {
-    if (auto describe = std::exchange(info.Private->Describe, nullptr)) describe(info);
+    if (info.Private->Describe) std::exchange(info.Private->Describe, nullptr)(info);
 }
 
 }  // namespace
