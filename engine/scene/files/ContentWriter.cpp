@@ -72,8 +72,10 @@ public:
     bool Compose(std::span<SceneObject* const> roots, const SceneText& before = {}) {
         roots_.insert(roots.begin(), roots.end());
         for (SceneObject* root : roots) Divide(*root, 1);
+        // What is made on first use is made now, and not by several threads at once: descriptions of types, names of layers.
+        TypeInfo::All();
+        Layers::NameOf(0);
         if (!GiveIds()) return false;
-        Layers::NameOf(0);  // their names are read now, and not by several threads at once
         const SceneText::Finder known(before);
         text_.pieces_.resize(shares_.size());
         EachPart([&](size_t first, size_t end) {
