@@ -15,8 +15,6 @@
 
 namespace city {
 
-struct TrafficFiguresSystem;
-
 namespace {
 
 // Straight on, and not on the edge of the city.
@@ -963,7 +961,6 @@ TEST(PlayerCars, LeftOnTheLineInTheMiddleKeepNoCarBeforeALorry) {
 // A driver has to stand for somebody on his way past, until he has lost his green.
 TEST(PlayerCars, LeftBeforeACrossingLeadNobodyOverTheLineAtRed) {
     LeftCarScene scene(WorldSimulationType::Pellow, 20);
-    World::Default().CreateSystem<TrafficFiguresSystem>();
     EntityManager& entities = scene.Entities();
     const PathGraph& graph = scene.Graph;
     const auto lightOf = [&](int path) {

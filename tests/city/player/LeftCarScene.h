@@ -2,11 +2,14 @@
 
 #include "city/graph/PathGraph.h"
 #include "city/traffic/TrafficFigures.h"
+#include "engine/entities/World.h"
 #include "tests/city/player/Thief.h"
 
 #include <stdexcept>
 
 namespace city {
+
+struct TrafficFiguresSystem;
 
 struct HowLeft {
     float Aside = 0;    // metres to the right
@@ -17,9 +20,12 @@ struct HowLeft {
 // Streets in which somebody leaves cars, and drivers whom a test sends there.
 class LeftCarScene : public Thief {
 public:
-    using Thief::Thief;
+    LeftCarScene(WorldSimulationType world, const std::function<void(CityPlan&)>& edit, const auto&... start)
+        : Thief(world, edit, start...) {
+        World::Default().CreateSystem<TrafficFiguresSystem>();
+    }
     LeftCarScene(WorldSimulationType world, int cars, int lanes = 1)
-        : Thief(world, [=](CityPlan& plan) {
+        : LeftCarScene(world, [=](CityPlan& plan) {
               plan.Cars = cars;
               plan.Roads.Lanes = lanes;
           }) {}
