@@ -169,12 +169,23 @@ static void ChangeLanesFromLine(const WayRoundRoad& road, const LeftCar& left, E
         TrafficPathEntry::SetNext(road.Entities, car, road.Lanes.TryToGetConnectedNode(way), way);
 }
 
+// Others mostly change lanes by themselves.
+static bool IsLong(const WayRoundRoad& road, const Vec3& size) {
+    return size.z > road.Entities.Single<TrafficChangeLaneConfigReference>().Config->MaxLength;
+}
+
+static bool StandsForPerson(const WayRoundRoad& road, Entity car, Entity person) {
+    const auto* people = road.Entities.TryGet<const TrafficNpcObstacleComponent>(car);
+    return people && people->HasObstacle && people->Nearest == person;
+}
+
 // How much farther back a car has to stand to turn out. Nearer than that, its casts would stop it as soon as it has begun to,
 // and behind a tram or a wreck, a long one would find no straight way past its corner.
 static float MetresTooNearToChange(const WayRoundRoad& road, const LeftCar& left, Entity car) {
     constexpr float Nearest = 4.3f, ByLength = 0.57f;  // metres between the two
     const auto* people = road.Entities.TryGet<const TrafficNpcObstacleComponent>(car);
-    if (people && people->HasObstacle) return 0;  // it stands for somebody at that one
+    const bool hasToSwingOut = IsLong(road, road.SizeOf(car)) && StandsForPerson(road, car, left.Self);
+    if (people && people->HasObstacle && !hasToSwingOut) return 0;  // it stands for somebody, maybe at that one
     const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
     const float length = road.SizeOf(car).z, ahead = Dot(left.Position - at.Position, at.Forward());
     const float nearest = road.Entities.Has<TrafficTag>(left.Self) ? std::max(ByLength * length, Nearest) : Nearest;
@@ -186,12 +197,12 @@ static void LeaveCrossing(const WayRoundRoad& road, const LeftCar& left, Entity 
     if (keepsRoute || !TakeWayBeside(road, left, car, road.PathOf(car))) TakeOtherWayInCrossing(road, car);
 }
 
-// In a street. Cars that are no longer than `longest` mostly change over by themselves, so these have found too little room.
-static void ChangeLanesBehind(const WayRoundRoad& road, const LeftCar& left, Entity car, float longest) {
+// In a street. Cars that are not long have found too little room to change over by themselves.
+void ChangeLanesBehind(const WayRoundRoad& road, const LeftCar& left, Entity car) {
     constexpr float Aside = 2.5f, Slack = 0.4f;  // metres
     const Vec3 size = road.SizeOf(car);
     const bool keepsRoute = !road.Entities.Has<TrafficDefaultTag>(car);
-    const float mostAside = size.z <= longest ? -Slack : keepsRoute ? INFINITY : 0;
+    const float mostAside = !IsLong(road, size) ? -Slack : keepsRoute ? INFINITY : 0;
     const auto isFree = [&](int lane) {
         if (FindMetresBeside(road.Graph, left, size, lane) > mostAside) return false;
         return std::ranges::none_of(road.Left, [&](const LeftCar& other) {
@@ -199,10 +210,13 @@ static void ChangeLanesBehind(const WayRoundRoad& road, const LeftCar& left, Ent
         });
     };
     const int own = road.PathOf(car);
-    const auto lanes = road.Graph.GetParallelPaths(own);
     const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
-    const auto lane = std::ranges::find_if(
-        lanes, [&](int beside) { return road.Graph.GetPathData(beside).IsAvailable(group) && isFree(beside); });
+    std::vector<int> lanes;
+    std::ranges::copy_if(road.Graph.GetParallelPaths(own), std::back_inserter(lanes),
+                         [&](int beside) { return road.Graph.GetPathData(beside).IsAvailable(group) && isFree(beside); });
+    // The other one may stand nearer to one of them, and the car would turn towards it.
+    const auto lane =
+        std::ranges::min_element(lanes, {}, [&](int beside) { return FindMetresBeside(road.Graph, left, size, beside); });
     if (lane != lanes.end()) {
         const bool endsAtLine = road.Obstacles.Crossroads->GateOf(own);
         const float tooNear = std::max(MetresTooNearToChange(road, left, car), endsAtLine ? 0 : MetresTooNearToEnd(road, car));
@@ -216,13 +230,12 @@ static void ChangeLanesBehind(const WayRoundRoad& road, const LeftCar& left, Ent
 
 void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
     constexpr float Patience = 8;  // seconds until anybody gives his way up
-    const float longest = road.Entities.Single<TrafficChangeLaneConfigReference>().Config->MaxLength;
     std::vector<Entity> waiting, atLine;
     road.AllCars.Near(left.Position, FarthestInQueue, [&](const CarHashEntityComponent& car) {
         const auto* stuck = road.Entities.TryGet<const TrafficStuckInfoComponent>(car.Entity);
         const bool isStuck = stuck && stuck->HeldSeconds > Patience;
         if (StandsBehind(road, left, car)) {
-            const bool isLong = car.BoundsSize.z > longest && !road.StandsInCrossing(car.Entity);
+            const bool isLong = IsLong(road, car.BoundsSize) && !road.StandsInCrossing(car.Entity);
             if (isLong || isStuck) waiting.push_back(car.Entity);
         } else if (isStuck || IsBarredForLong(road, car.Entity, Patience)) {
             atLine.push_back(car.Entity);
@@ -232,7 +245,7 @@ void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
     for (const Entity car : atLine) ChangeLanesFromLine(road, left, car);
     for (const Entity car : waiting) {
         if (road.StandsInCrossing(car)) LeaveCrossing(road, left, car);
-        else ChangeLanesBehind(road, left, car, longest);
+        else if (!StandsForPerson(road, car, left.Self)) ChangeLanesBehind(road, left, car);  // else see WayRoundPeople.cpp
     }
 }
 

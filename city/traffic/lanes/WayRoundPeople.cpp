@@ -1,6 +1,7 @@
 #include "city/traffic/lanes/WayRoundPeople.h"
 
 #include "city/core/Components.h"
+#include "city/traffic/lanes/WayRoundLanes.h"
 #include "city/traffic/lanes/WayRoundStops.h"
 #include "city/traffic/lanes/WayRoundTurns.h"
 
@@ -108,6 +109,9 @@ static void CreepPast(const WayRoundRoad& road, Entity car, Entity person) {
             return;
         }
     }
+    // There is too little room in its lane.
+    const LeftCar* left = road.FindLeft(person);
+    if (left && MaySetOut(road.Entities, car) && !road.StandsInCrossing(car)) ChangeLanesBehind(road, *left, car);
 }
 
 void CreepPast(const WayRoundRoad& road, Entity person) {

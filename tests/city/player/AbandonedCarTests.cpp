@@ -468,6 +468,35 @@ TEST(TrafficCars, CreepPastAPlayerWhoStandsInTheirOnlyLane) {
     }
 }
 
+TEST(TrafficCars, GetPastAPlayerWhoStandsInOneOfThreeLanes) {
+    const struct {
+        size_t LanesBeside;
+        float Aside;       // metres to the right of the lane's middle
+        float Length = 0;  // of the first car; 0: as it is
+    } cases[] = {{2, -1.2f}, {2, 0}, {2, -0.4f, 8.4f}, {1, -0.4f, 8.4f}};
+    for (const auto& [lanesBeside, aside, length] : cases) {
+        SCOPED_TRACE(fmt::format("{} lanes beside, {} m aside, length {}", lanesBeside, aside, length));
+        LeftCarScene scene(WorldSimulationType::Pellow, 0, /*lanes=*/3);
+        const PathGraph& graph = scene.Graph;
+        const int lane = scene.FindPath([&](int path) {
+            const PathData& data = graph.GetPathData(path);
+            return data.PathLength > 80 && !data.HasOncomingLane() && graph.GetParallelPaths(path).size() == lanesBeside;
+        });
+        const PositionOnRoad at = graph.GetPositionOnRoad(lane, 40);
+        const Vec3 place = scene.Beside(at, aside);
+        scene.PutAt(place);
+        const Entity car = scene.SendCar(lane, 30);
+        if (length > 0) scene.MakeLong(car, length);
+        const auto isPast = [&] { return scene.MetresPast(at, car) > 5; };
+        for (int frame = 0; frame < 30 * 60 && !isPast(); ++frame) {
+            scene.City.Frame();
+            ASSERT_FALSE(IsInACar(scene.Entities(), place));
+        }
+        EXPECT_TRUE(isPast());
+        EXPECT_EQ(scene.Figures().Overlaps, 0);
+    }
+}
+
 TEST(TrafficCars, BackUpBeforeADriverWhomTheyMeetInHisLaneOrVanishWhereNobodySeesIt) {
     const struct {
         WorldSimulationType World;
