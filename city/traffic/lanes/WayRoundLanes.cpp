@@ -228,6 +228,14 @@ void ChangeLanesBehind(const WayRoundRoad& road, const LeftCar& left, Entity car
     if (keepsRoute || !TakeWayBeside(road, left, car, own)) ChangeLanesFromLine(road, left, car);
 }
 
+// The two would meet where this one turns out.
+static bool IsBehindOneThatBacksUp(const WayRoundRoad& road, Entity car) {
+    constexpr float Ahead = 18;  // metres
+    const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
+    const std::array ahead{at.Position + at.Forward() * Ahead};
+    return road.Entities.Has<TrafficCustomDestinationComponent>(FindInWay(road, {.Car = car, .Points = ahead}).Car);
+}
+
 void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
     constexpr float Patience = 8;  // seconds until anybody gives his way up
     std::vector<Entity> waiting, atLine;
@@ -244,6 +252,7 @@ void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
     });
     for (const Entity car : atLine) ChangeLanesFromLine(road, left, car);
     for (const Entity car : waiting) {
+        if (IsBehindOneThatBacksUp(road, car)) continue;
         if (road.StandsInCrossing(car)) LeaveCrossing(road, left, car);
         else if (!StandsForPerson(road, car, left.Self)) ChangeLanesBehind(road, left, car);  // else see WayRoundPeople.cpp
     }

@@ -421,6 +421,23 @@ TEST(TrafficCars, CreepPastAPlayerWhoStandsInACrossing) {
     }
 }
 
+// The first one has to back up before it can change lanes there.
+TEST(TrafficCars, MeetNobodyWhoBacksUpBeforeAPlayerInACrossing) {
+    LeftCarScene scene(WorldSimulationType::Pellow, 0, /*lanes=*/3);
+    const PathGraph& graph = scene.Graph;
+    const int way = scene.FindPath([&](int path) {
+        return scene.IsInCrossing(path) && graph.GetPathData(path).PathLength > 24 && graph.GetParallelPaths(path).size() == 2;
+    });
+    const PositionOnRoad at = graph.GetPositionOnRoad(way, 22);
+    scene.PutAt(at.Position);
+    const Entity first = scene.SendCar(way, 17), next = scene.SendCar(way, 5);
+    const auto isGone = [&](Entity car) {
+        return Distance(scene.Entities().Get<LocalTransform>(car).Position, at.Position) > 25;
+    };
+    EXPECT_TRUE(scene.RunUntil(45, [&] { return isGone(first) && isGone(next); }));
+    EXPECT_EQ(scene.Figures().Overlaps, 0);
+}
+
 // In a street with one lane each way, whatever stands in the oncoming one.
 TEST(TrafficCars, CreepPastAPlayerWhoStandsInTheirOnlyLane) {
     const struct {
