@@ -148,17 +148,20 @@ void Finish(const PathGraph& graph, const RuntimePathDataRef& lanes, const Local
         graph.GetDistanceToEnd(path.CurrentGlobalPathIndex, path.LocalPathNodeIndex, car.Position);
 }
 
-void KeepToPath(const PathGraph& graph, TrafficPathComponent& path, SpeedComponent& speed) {
+void KeepToPath(const PathGraph& graph, TrafficPathComponent& path, TrafficDestinationComponent& destination,
+                SpeedComponent& speed) {
     const int own = path.CurrentGlobalPathIndex;
     const RouteNodeData& passed = graph.GetPathNodeData(own, path.LocalPathNodeIndex - 1);
     path.PreviousDestination = passed.Position;
     path.DestinationWayPoint = graph.GetPathNodeData(own, path.LocalPathNodeIndex).Position;
     speed.LaneLimit = passed.SpeedLimit;
+    destination.Destination = graph.GetEndPosition(own);  // it may have been on its way to another lane
 }
 
 void KeepToPath(EntityManager& entities, Entity car) {
     entities.Edit<TrafficTargetDirectionComponent>(car).Direction = 0;
-    KeepToPath(entities.Single<PathGraph>(), entities.Edit<TrafficPathComponent>(car), entities.Edit<SpeedComponent>(car));
+    KeepToPath(entities.Single<PathGraph>(), entities.Edit<TrafficPathComponent>(car),
+               entities.Edit<TrafficDestinationComponent>(car), entities.Edit<SpeedComponent>(car));
 }
 
 void PutOnto(EntityManager& entities, Entity car, int path, const Vec3& place) {

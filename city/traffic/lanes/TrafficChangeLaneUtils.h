@@ -66,7 +66,8 @@ void Finish(const PathGraph& graph, const RuntimePathDataRef& lanes, const Local
             TrafficTargetDirectionComponent& direction, SpeedComponent& speed);
 
 // The car has come back to the path that it left.
-void KeepToPath(const PathGraph& graph, TrafficPathComponent& path, SpeedComponent& speed);
+void KeepToPath(const PathGraph& graph, TrafficPathComponent& path, TrafficDestinationComponent& destination,
+                SpeedComponent& speed);
 void KeepToPath(EntityManager& entities, Entity car);
 
 // The car goes on along another path, from a place on that.

@@ -301,7 +301,7 @@ struct TrafficWayRoundTargetSystem : System {
             changing.Switch(false);
             direction.Direction = 0;
             if (drivesOn.IsOn()) return;
-            if (own == round.EndPath || asksAgain) return TrafficChangeLaneUtils::KeepToPath(*graph_, path, speed);
+            if (own == round.EndPath || asksAgain) return TrafficChangeLaneUtils::KeepToPath(*graph_, path, to, speed);
             change.TargetPathGlobalIndex = round.EndPath;
             change.TargetLocalNodeIndex = TrafficChangeLaneUtils::GetNodeAhead(*graph_, round.EndPath, at.Position);
             TrafficChangeLaneUtils::Finish(*graph_, *pathNodes_, at, to, path, change, direction, speed);

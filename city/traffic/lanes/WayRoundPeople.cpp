@@ -124,7 +124,7 @@ void CreepPast(const WayRoundRoad& road, Entity person) {
         const auto* people = road.Entities.TryGet<const TrafficNpcObstacleComponent>(car.Entity);
         if (stuck && stuck->HeldSeconds > Patience && people && people->HasObstacle && people->Nearest == person &&
             road.HasStopped(car.Entity) && road.Graph.Exist(road.PathOf(car.Entity)) &&
-            (road.IsOnWay(car.Entity) || MaySetOut(road.Entities, car.Entity)))
+            (road.Entities.IsOn<TrafficChangingLaneEventTag>(car.Entity) || MaySetOut(road.Entities, car.Entity)))
             held.push_back(car.Entity);
         return false;
     });

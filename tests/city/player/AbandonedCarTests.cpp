@@ -1,5 +1,6 @@
 #include "city/traffic/TrafficFigures.h"
 #include "city/traffic/TrafficStateExtension.h"
+#include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/obstacles/TrafficLights.h"
 #include "city/traffic/obstacles/TrafficObstacles.h"
 #include "city/traffic/route/TrafficPathEntry.h"
@@ -343,6 +344,29 @@ TEST(TrafficCars, DoNotTurnTowardsAPlayerWhoStandsBetweenTwoLanes) {
         scene.City.Run(10);
         scene.SetTopSpeed(stopped, speed);
         EXPECT_TRUE(scene.RunUntil(15, [&] { return scene.MetresPast(at, next) > 5; }));
+    }
+}
+
+TEST(TrafficCars, GetPastAPlayerWhoStepsBeforeThemWhileTheyChangeLanes) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        LeftCarScene scene(world, 0, /*lanes=*/2);
+        EntityManager& entities = scene.Entities();
+        const PathGraph& graph = scene.Graph;
+        const int street = scene.FindPath(
+            [&](int path) { return graph.GetPathData(path).PathLength > 80 && !graph.GetParallelPaths(path).empty(); });
+        const Entity car = scene.SendCar(street, 15);
+        ASSERT_TRUE(TrafficChangeLaneUtils::SendOnto(entities, car, graph.GetParallelPaths(street).front()));
+        for (int frame = 0; frame < 300 && !entities.IsOn<TrafficChangingLaneEventTag>(car); ++frame) scene.City.Frame();
+        scene.City.Run(0.5f);
+        const LocalTransform before = entities.Get<LocalTransform>(car);
+        const PositionOnRoad at{before.Position + before.Forward() * 5.0f, before.Forward()};
+        scene.PutAt(at.Position);
+        scene.City.Run(2);
+        EXPECT_TRUE(entities.IsOn<TrafficChangingLaneEventTag>(car));
+        EXPECT_LT(scene.MetresPast(at, car), 0);
+        EXPECT_TRUE(scene.RunUntil(45, [&] { return scene.MetresPast(at, car) > 25; }));
+        EXPECT_EQ(scene.Figures().OffRoad, 0);
     }
 }
 
