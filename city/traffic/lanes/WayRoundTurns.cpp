@@ -73,10 +73,19 @@ static bool KeepsRoute(const WayRoundRoad& road, Entity car, int path) {
     return false;
 }
 
+// Whoever has set out from the lane beside comes in before this one's nose.
+static bool IsSomebodyComingOver(const WayRoundRoad& road, const WayRoundQueue& queue) {
+    return std::ranges::any_of(road.OnWay, [&](Entity car) {
+        const auto& way = road.Entities.Get<const TrafficWayRoundComponent>(car);
+        return way.Left == queue.Left && way.Lane == queue.Path && way.Next <= 1 && road.IsOnLaneBeside(car);
+    });
+}
+
 // Somebody who comes out of a bay, or wants to park, may stand in between. Before a crossing, the gate knows who is first.
 static bool IsFirst(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
     constexpr float Gap = 0.3f, Leg = 3;  // metres
     if (IsBeforeCrossing(road, queue)) return true;
+    if (IsSomebodyComingOver(road, queue)) return false;
     const float before = road.StretchOf(street, queue.Left).From - Gap;
     std::vector<Vec3> lane;
     for (float along = road.PlaceOf(street, queue.First) + Leg; along < before; along += Leg)
