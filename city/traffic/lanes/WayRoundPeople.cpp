@@ -2,6 +2,7 @@
 
 #include "city/core/Components.h"
 #include "city/traffic/lanes/WayRoundLanes.h"
+#include "city/traffic/lanes/WayRoundStandoffs.h"
 #include "city/traffic/lanes/WayRoundStops.h"
 #include "city/traffic/lanes/WayRoundTurns.h"
 
@@ -128,7 +129,12 @@ void CreepPast(const WayRoundRoad& road, Entity person) {
             held.push_back(car.Entity);
         return false;
     });
-    for (const Entity car : held) CreepPast(road, car, person);
+    constexpr float Back = 3;  // metres
+    for (const Entity car : held) {
+        // Back in his lane, whoever was about to leave it finds a way as others do.
+        const bool changesLanes = road.Entities.IsOn<TrafficChangingLaneEventTag>(car) && !road.IsOnWay(car);
+        if (!changesLanes || !BackOut(road, car, Back)) CreepPast(road, car, person);
+    }
 }
 
 }  // namespace city

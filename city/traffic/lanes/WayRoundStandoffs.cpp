@@ -25,8 +25,7 @@ static Entity FindOpponent(const WayRoundRoad& road, Entity car) {
     return Dot(road.Entities.Get<const LocalTransform>(other).Forward(), at.Forward()) < Towards ? other : Entity();
 }
 
-// Its way round something ends with that. False: it keeps to it.
-static bool BackOut(const WayRoundRoad& road, Entity car, float metres) {
+bool BackOut(const WayRoundRoad& road, Entity car, float metres) {
     EntityManager& entities = road.Entities;
     const bool isOnWay = entities.IsOn<TrafficChangingLaneEventTag>(car);
     entities.Switch<TrafficChangingLaneEventTag>(car, false);

@@ -64,14 +64,19 @@ struct TrafficCustomDestinationSystem : System {
             Detour detour{custom, path, speed};
             if (!custom.Init) detour.Begin(*config_, now);
 
-            const float left = Distance(PointOf(custom.VehicleBoundsPoint, at, bounds.Size.z), custom.Destination);
+            const Vec3 toPoint = custom.Destination - PointOf(custom.VehicleBoundsPoint, at, bounds.Size.z);
+            const float left = Length(toPoint);
             const Vec3 direction = NormalizedSafe(custom.Destination - at.Position);
             if (config_->CheckSidePoint && left < config_->SidePointDistance &&
                 std::abs(Dot(Flat(direction), at.Forward())) < SidePointDotValue)
                 speed.LaneLimit = config_->SidePointSpeedLimit;
 
             const bool isOver = custom.DisableTimestamp > 0 && now >= custom.DisableTimestamp;
-            if (left >= custom.AchieveDistance && !isOver) return;
+            // Whoever backs up aslant may just miss the point, and would circle round it.
+            constexpr float Missed = 1;  // metres
+            const bool isPast = custom.VehicleBoundsPoint == VehicleBoundsPoint::BackwardPoint && left < Missed &&
+                                Dot(toPoint, at.Forward()) > 0;
+            if (left >= custom.AchieveDistance && !isPast && !isOver) return;
             detour.End();
             if (!custom.CustomProcess) commands.At(step.SortKey).Remove<TrafficCustomDestinationComponent>(step.Self);
         });

@@ -358,14 +358,14 @@ TEST(TrafficCars, GetPastAPlayerWhoStepsBeforeThemWhileTheyChangeLanes) {
         const Entity car = scene.SendCar(street, 15);
         ASSERT_TRUE(TrafficChangeLaneUtils::SendOnto(entities, car, graph.GetParallelPaths(street).front()));
         for (int frame = 0; frame < 300 && !entities.IsOn<TrafficChangingLaneEventTag>(car); ++frame) scene.City.Frame();
-        scene.City.Run(0.5f);
+        scene.City.Run(0.8f);
         const LocalTransform before = entities.Get<LocalTransform>(car);
         const PositionOnRoad at{before.Position + before.Forward() * 5.0f, before.Forward()};
         scene.PutAt(at.Position);
         scene.City.Run(2);
         EXPECT_TRUE(entities.IsOn<TrafficChangingLaneEventTag>(car));
         EXPECT_LT(scene.MetresPast(at, car), 0);
-        EXPECT_TRUE(scene.RunUntil(45, [&] { return scene.MetresPast(at, car) > 25; }));
+        EXPECT_TRUE(scene.RunUntil(45, [&] { return scene.IsInCrossing(scene.PathOf(car)); }));
         EXPECT_EQ(scene.Figures().OffRoad, 0);
     }
 }
