@@ -25,6 +25,9 @@ public:
     struct Waymark {
         Vec3 Position{0, 0, 0};
         Vec3 Direction{0, 0, 1};
+        std::optional<size_t> Street;  // its place in the route before the roads changed; not saved
+
+        static Waymark On(const Path& street, const Vec3& position);  // the nearest point of it
     };
 
     float sourceOffset = 4;  // of a new lane change
@@ -37,7 +40,8 @@ public:
     std::vector<Vec3> course;       // where it ran before the roads changed. A line that is laid again keeps to it; not saved
 
     bool IsWhole() const;      // it has a route, and no path of that is gone
-    void RememberCourse();     // with the waymarks on it, unless some of it is gone already
+    void RememberCourse();     // and where its waymarks lie on it, unless some of it is gone already
+    void MoveWaymarks();       // after the roads have changed: each goes where its street went
     bool AddPath(Path* path);  // false when it is missing, or listed already
     void RemovePath(const Path* path);
     void ClearRoute();
@@ -62,7 +66,7 @@ public:
     bool ShouldShowPath(const Path& path) const;
 
 private:
-    void FollowCourse(Waymark& mark) const;
+    std::optional<size_t> FindStreet(const Waymark& mark) const;
 };
 
 // A line. It keeps its number of vehicles, which go round for ever.

@@ -1,6 +1,5 @@
 #include "city/editor/transport/LinePen.h"
 
-#include "city/road/PathHelper.h"
 #include "city/road/TrafficNode.h"
 #include "city/traffic/TrafficSpawnUtils.h"
 #include "city/transport/TrafficPublicAuthorings.h"
@@ -117,10 +116,8 @@ void LinePen::Begin(TrafficPublicRoute& line) {
 }
 
 void LinePen::Click(Path* street, const Vec3& point) {
-    const std::vector<Vec3> points = street ? street->WaypointPositions() : std::vector<Vec3>();
-    if (!line_ || points.size() < 2) return;
-    const int stretch = PathHelper::NearestStretch(points, point);
-    line_->waymarks.push_back({point, Normalized(points[stretch + 1] - points[stretch])});
+    if (!line_ || !street || street->wayPoints.size() < 2) return;
+    line_->waymarks.push_back({point, TrafficRoute::Waymark::On(*street, point).Direction});
     if (line_->waymarks.size() == 1) line_->Owner().SetPosition(point);
     const std::vector<Vec3> course = std::exchange(line_->course, {});
     if (Lay(*line_)) {
@@ -140,6 +137,7 @@ void RememberCourses(const Stage& stage) {
 
 void MendLines(const Stage& stage) {
     for (TrafficPublicRoute* line : stage.FindAll<TrafficPublicRoute>()) {
+        line->MoveWaymarks();
         if (line->waymarks.empty() || line->IsWhole()) continue;
         // An empty line is tried again after each change, and its failure was reported.
         std::optional<LogCapture> silence;

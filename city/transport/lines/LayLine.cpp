@@ -12,6 +12,8 @@ namespace city {
 
 namespace {
 
+constexpr float ReachOfStreet = 8;  // metres: a street that was widened has moved its lanes
+
 // The paths that leave the lane at which this one ends.
 std::span<const Ref<Path>> WaysOn(const Path& path) {
     const TrafficNode* end = path.connectedTrafficNode.Get();
@@ -46,14 +48,14 @@ public:
 
 private:
     std::optional<float> DistanceTo(const Vec3& point, const Vec3& direction) const {
-        constexpr float Reach = 8, LeastCosine = 0.85f;  // metres: a street that was widened has moved its lanes
-        float nearest = Reach;
+        constexpr float LeastCosine = 0.85f;
+        float nearest = ReachOfStreet;
         for (size_t i = 1; i < points_.size(); ++i) {
             const Vec3 &from = points_[i - 1], &to = points_[i];
             const float distance = Distance(PathHelper::NearestPoint(from, to, point), point);
             if (distance < nearest && Dot(to - from, direction) > LeastCosine * Distance(from, to)) nearest = distance;
         }
-        return nearest < Reach ? std::optional(nearest) : std::nullopt;
+        return nearest < ReachOfStreet ? std::optional(nearest) : std::nullopt;
     }
 
     std::span<const Vec3> points_;
@@ -127,9 +129,8 @@ std::optional<std::vector<Path*>> FindWay(Path& from, const Path& to, const Cour
 
 // The nearest open path that runs its way, or null. In a junction that was laid there since, it is the one that leads straight
 // on as the street did, although others share its beginning or its end.
-Path* PathAt(const Stage& stage, const TrafficRoute::Waymark& mark) {
+Path* PathAt(const Stage& stage, const TrafficRoute::Waymark& mark, float reach = ReachOfStreet) {
     constexpr float LeastCosine = 0.7f, ForTurning = 2;
-    float reach = 8;  // metres: a street that was widened has moved its lanes
     Path* nearest = nullptr;
     for (Path* path : stage.FindAll<Path>()) {
         const std::vector<Vec3> points = path->WaypointPositions();
@@ -145,6 +146,28 @@ Path* PathAt(const Stage& stage, const TrafficRoute::Waymark& mark) {
         nearest = path;
     }
     return nearest;
+}
+
+// What was laid between two crossings in place of a street that is gone. Null: they are joined no more.
+Path* FindNewStreet(const TrafficRoute& route, const TrafficRoute::Waymark& mark) {
+    const size_t count = route.routes.size();
+    const auto at = [&](size_t i) {
+        Path* path = route.routes[i % count].Get();
+        return path && path->SourceLaneIndex() >= 0 ? path : nullptr;
+    };
+    size_t before = *mark.Street + count, after = before;
+    while (!at(before) && before > *mark.Street) --before;
+    if (!at(before)) return nullptr;
+    while (!at(after)) ++after;
+
+    Paths crossings;
+    for (const Path* path : route.GetStage().FindAll<Path>())
+        if (path->EnterOfCrossroad()) crossings.insert(path);
+    const auto way = FindWay(*at(before), *at(after), Course(route.course), crossings, LaneChanges::OnTheWay);
+    if (!way || way->empty()) return nullptr;
+    return *std::ranges::min_element(*way, {}, [&](const Path* path) {
+        return Distance(TrafficRoute::Waymark::On(*path, mark.Position).Position, mark.Position);
+    });
 }
 
 // A lane beside this one that leads round to itself. Crossings may only let the inner lane turn left.
@@ -212,6 +235,21 @@ bool LayLine(TrafficRoute& route, std::span<Path* const> streets) {
         if (AreSideBySide(path, next)) AddLaneChange(route, path, next, *paths[(i + paths.size() - 1) % paths.size()]);
     }
     return true;
+}
+
+void TrafficRoute::MoveWaymarks() {
+    constexpr float Same = 0.1f;  // metres
+    for (Waymark& mark : waymarks) {
+        if (!mark.Street || *mark.Street >= routes.size()) continue;
+        const Path* street = routes[*mark.Street].Get();
+        if (!street || street->SourceLaneIndex() < 0) street = FindNewStreet(*this, mark);
+        if (!street) continue;
+        const Waymark moved = Waymark::On(*street, mark.Position);
+        const auto isThere = [&](const Vec3& place) { return Distance(place, moved.Position) < Same; };
+        const bool isBeyondEnd = isThere(street->StartPosition()) || isThere(street->EndPosition());
+        const bool wasCut = isBeyondEnd && PathAt(GetStage(), mark, Same);  // another part of the street lies there
+        if (!isThere(mark.Position) && !wasCut) mark = moved;
+    }
 }
 
 bool LayLine(TrafficRoute& route) {

@@ -62,26 +62,34 @@ bool TrafficRoute::IsWhole() const {
            std::ranges::all_of(routes, [](const Ref<Path>& path) { return path && path->SourceLaneIndex() >= 0; });
 }
 
-// The street of a mark may have been dragged aside.
-void TrafficRoute::FollowCourse(Waymark& mark) const {
-    constexpr float LeastCosine = 0.7f, Tolerance = 0.1f;
-    Waymark nearest = mark;
+Waymark Waymark::On(const Path& street, const Vec3& position) {
+    const std::vector<Vec3> points = street.WaypointPositions();
+    if (points.size() < 2) return {position};
+    const int stretch = PathHelper::NearestStretch(points, position);
+    const Vec3 &from = points[stretch], &to = points[stretch + 1];
+    return {PathHelper::NearestPoint(from, to, position), NormalizedSafe(to - from)};
+}
+
+// The nearest one that runs its way.
+std::optional<size_t> TrafficRoute::FindStreet(const Waymark& mark) const {
+    constexpr float LeastCosine = 0.7f;
+    std::optional<size_t> street;
     float least = INFINITY;
-    for (size_t i = 1; i < course.size(); ++i) {
-        const Vec3 along = NormalizedSafe(course[i] - course[i - 1]);
-        const Vec3 point = PathHelper::NearestPoint(course[i - 1], course[i], mark.Position);
-        if (Dot(along, mark.Direction) < LeastCosine || Distance(point, mark.Position) >= least) continue;
-        least = Distance(point, mark.Position);
-        nearest = {point, along};
+    for (size_t i = 0; i < routes.size(); ++i) {
+        const Waymark nearest = Waymark::On(*routes[i], mark.Position);
+        const float distance = Distance(nearest.Position, mark.Position);
+        if (Dot(nearest.Direction, mark.Direction) < LeastCosine || distance >= least) continue;
+        least = distance;
+        street = i;
     }
-    if (least > Tolerance) mark = nearest;
+    return street;
 }
 
 void TrafficRoute::RememberCourse() {
     if (!IsWhole()) return;
     course.clear();
     for (const Ref<Path>& path : routes) std::ranges::copy(path->WaypointPositions(), std::back_inserter(course));
-    for (Waymark& mark : waymarks) FollowCourse(mark);
+    for (Waymark& mark : waymarks) mark.Street = FindStreet(mark);
 }
 
 bool TrafficRoute::AddPath(Path* path) {
@@ -103,6 +111,7 @@ void TrafficRoute::RemovePath(const Path* path) {
 void TrafficRoute::ClearRoute() {
     routes.clear();
     routeChangeLaneTransitions.clear();
+    for (Waymark& mark : waymarks) mark.Street.reset();
 }
 
 void TrafficRoute::AddRouteTransition(Path& source, Path& target) {

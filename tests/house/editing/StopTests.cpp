@@ -75,6 +75,25 @@ TEST_F(Editing, ALineKeepsItsStreetsWhenOthersAreLaid) {
     }
 }
 
+TEST_F(Editing, ALineGoesWhereItsJunctionIsDragged) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 420);
+    Click({-67, 0, -2});
+    Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"");
+    const auto line = [&] { return stage->FindFirst<TrafficPublicRoute>(); };
+    const float metres = line()->Length();
+    Drag({0, 0, 0}, {0, 0, -25});
+    Drag({0, 0, -25}, {0, 0, 0});  // the streets are laid anew, far from where they were
+    EXPECT_NEAR(line()->Length(), metres, 1);
+    for (const char* place : {"0 0 -45", "0 0 30"}) {
+        Set("Position", place);
+        EXPECT_GT(line()->Length(), 0) << place;
+    }
+    Do("press Control Z\nwait 0.05\npress Control Z");
+    EXPECT_NEAR(line()->Length(), metres, 1);
+    EXPECT_NEAR(line()->waymarks.at(0).Position.z, -2, 0.5f);
+}
+
 TEST_F(Editing, TramsRunOnRailsInAStreetThatWasDrawnAndAStopLeavesItsRulesAlone) {
     DrawStreet();
     Show({150, 0, 150}, 300);
