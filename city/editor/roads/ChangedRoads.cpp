@@ -152,8 +152,7 @@ void RoadTools::Rebuild(RoadSegmentCreator& creator) {
     KeepNeighbours(creator, [&] { RecalculateWithRing(creator); });
 }
 
-// The segment behind a street that is laid anew where it joins lanes.
-static TrafficNode* BeyondJoiningStreet(const TrafficNode& neighbour) {
+TrafficNode* BeyondJoiningStreet(const TrafficNode& neighbour) {
     const std::optional<DrawnEnd> end = DrawnEnd::Of(&neighbour);
     return end && end->Street().drawnStreet.joinsLanes ? NeighbourOf(end->Far().Node()) : nullptr;
 }

@@ -26,5 +26,7 @@ std::optional<ControlNode> ControlNodeOf(Object& picked);
 bool IsConnected(const SceneObject& segment);
 // The short segment with a stop that lies in a straight street between two others.
 bool IsPieceWithStop(const RoadSegmentCreator& segment);
+// The segment behind a street that is laid anew where it joins lanes; null where the neighbour is no such street.
+TrafficNode* BeyondJoiningStreet(const TrafficNode& neighbour);
 
 }  // namespace city

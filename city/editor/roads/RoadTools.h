@@ -36,6 +36,13 @@ Path* LineOf(Object& picked);
 // A lane between two crossings, where a line can be led through, and a stop or parking places may have room.
 bool IsLaneOfStreet(const Path& path);
 
+// Of a junction that is turned.
+struct StreetToTurn {
+    Ref<const RoadSegmentCreator> Junction;
+    Ref<TrafficNode> End;  // at the next segment
+    Vec3 Way;              // from the junction
+};
+
 // What the gestures of the editing view do to roads. Whatever is no part of a road simply moves, turns and goes.
 class RoadTools {
 public:
@@ -93,6 +100,7 @@ private:
     bool DeleteStop(TrafficNode& node, RoadSegmentCreator& segment);
     void MoveSegment(RoadSegmentCreator& segment, const Vec3& offset);
     void ConnectMoved(Object& segment);
+    void TurnJunction(RoadSegmentCreator& junction, float degrees);
     void AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& node);
     void RebuildOtherWay(RoadSegmentCreator& street);
     void KeepNeighbours(RoadSegmentCreator& segment, const std::function<void()>& work);
@@ -109,7 +117,8 @@ private:
     Ref<PedestrianNodeCreator> footpaths_;
     std::optional<DraggedSeam> movedSeam_;
     DraggedStreets dragged_;
-    std::vector<std::string> lostDrafts_;  // by this drag, as lines for its designer
+    std::vector<StreetToTurn> lostByTurns_;  // until something is dragged: another turn may bring them back
+    std::vector<std::string> lostDrafts_;    // by this drag, as lines for its designer
 };
 
 }  // namespace city

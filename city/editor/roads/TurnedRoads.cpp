@@ -9,6 +9,7 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "engine/base/Log.h"
+#include "engine/scene/PathInScene.h"
 
 namespace city {
 
@@ -17,18 +18,69 @@ float RoadTools::TurnStepOf(Object& picked) {
     return creator && !PartOf<RoadSegment>(picked) ? static_cast<float>(creator->roundAngle) : 90;
 }
 
-// After a quarter turn each arm sees its street. After any other one, a street goes to the arm that looks at it most.
-static void JoinAsTheyLook(const RoadSegmentCreator& junction, std::vector<TrafficNode*> arms,
-                           const std::vector<TrafficNode*>& ends) {
+// Through a street that only joins lanes, and is laid anew once its ends are connected.
+static TrafficNode* NextSegmentFrom(const TrafficNode& arm) {
+    TrafficNode* neighbour = NeighbourOf(arm);
+    TrafficNode* beyond = neighbour ? BeyondJoiningStreet(*neighbour) : nullptr;
+    return beyond ? beyond : neighbour;
+}
+
+// After a quarter turn, a street goes to the arm that now lies where its own was. After any other one, it goes to the arm that
+// looks at it most.
+static std::vector<StreetToTurn> StreetsBeforeTurn(const RoadSegmentCreator& junction, bool isQuarter) {
+    std::vector<StreetToTurn> streets;
+    for (const TrafficNode* arm : junction.Arms()) {
+        TrafficNode* end = NextSegmentFrom(*arm);
+        if (!end) continue;
+        const Vec3 toEnd = Normalized(end->Owner().Position() - junction.Owner().Position());
+        streets.push_back({junction, end, isQuarter ? arm->Owner().Forward() : toEnd});
+    }
+    return streets;
+}
+
+static void JoinAsTheyLook(const RoadSegmentCreator& junction, const std::vector<StreetToTurn>& streets, float leastCosine) {
     auto* roads = junction.Owner().GetInParents<RoadParent>();
+    std::vector<TrafficNode*> arms = junction.Arms();
     for (TrafficNode* arm : arms) arm->LeaveNeighbour();
-    for (TrafficNode* end : ends) {
-        if (!end || !roads || arms.empty()) continue;
-        const Vec3 way = Normalized(end->Owner().Position() - junction.Owner().Position());
-        const auto arm =
-            std::ranges::max_element(arms, {}, [&](const TrafficNode* one) { return Dot(one->Owner().Forward(), way); });
-        roads->Join(**arm, *end);
+    for (const auto& street : streets) {
+        if (!roads || arms.empty()) return;
+        const auto facing = [&](const TrafficNode* arm) { return Dot(arm->Owner().Forward(), street.Way); };
+        const auto arm = std::ranges::max_element(arms, {}, facing);
+        if (facing(*arm) < leastCosine) continue;
+        roads->Join(**arm, *street.End);
         arms.erase(arm);
+    }
+}
+
+void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
+    constexpr float Aside = 0.7f;  // the cosine between a street and an arm that would lead past it
+    const bool isQuarter = std::abs(std::remainder(degrees, 90.0f)) < 1;
+    if (isQuarter && junction.drawnStreet.CustomPath() && IsConnected(junction.Owner()))
+        return Log::Information("A street that is joined to others can't be turned. Drag its points, or its ends.");
+    if (!isQuarter) {
+        for (TrafficNode* arm : junction.Arms()) StraightenToJunction(*arm);
+    }
+    std::vector<StreetToTurn> streets = StreetsBeforeTurn(junction, isQuarter);
+    std::ranges::copy_if(lostByTurns_, std::back_inserter(streets), [&](const StreetToTurn& lost) {
+        return isQuarter && lost.Junction == &junction && lost.End && !NeighbourOf(*lost.End);
+    });
+    Placer().RotateSegment(*junction.Owner().Get<RoadSegment>(), {0, degrees, 0});
+    JoinAsTheyLook(junction, streets, isQuarter ? Aside : -1);
+    LeadParkedStreetsAnew(junction);
+    LeadStreetsAnew(junction, Placer());  // where they are connected first, their ends give way to lanes that lie aside
+    if (!streets.empty()) ConnectMoved(junction);
+
+    std::erase_if(streets, [&](const StreetToTurn& street) {
+        const auto leadsThere = [&](const TrafficNode* arm) { return NextSegmentFrom(*arm) == street.End.Get(); };
+        return !street.End || std::ranges::any_of(junction.Arms(), leadsThere);
+    });
+    if (!streets.empty() && !isQuarter)
+        throw ChangeRefused("The streets of this junction have no room to follow it there, so nothing was turned.");
+    lostByTurns_ = std::move(streets);
+    for (const StreetToTurn& street : lostByTurns_) {
+        const Vec3 place = street.End->Owner().Position();
+        Log::Warning("Turned so, {} has no arm for its street from {:.0f}, {:.0f}. Turn it on, or draw it anew.",
+                     PathInScene(junction), place.x, place.z);
     }
 }
 
@@ -51,22 +103,10 @@ void RoadTools::Turn(Object& picked, float degrees) {
     }
     if (auto* post = object.Get<TrafficLightObject>(); post && creator && creator->lights.TurnLight(*post, degrees)) return;
     if (auto* segment = object.Get<RoadSegment>()) {
-        const bool wasConnected = IsConnected(object), isQuarter = std::abs(std::remainder(degrees, 90.0f)) < 1;
-        const std::vector<TrafficNode*> arms = creator && !isQuarter ? creator->Arms() : std::vector<TrafficNode*>();
-        for (TrafficNode* arm : arms) StraightenToJunction(*arm);
-        std::vector<TrafficNode*> ends;
-        for (const TrafficNode* arm : arms) ends.push_back(NeighbourOf(*arm));
-        const auto wereJoined = std::ranges::count_if(ends, [](const TrafficNode* end) { return end != nullptr; });
+        if (creator) return TurnJunction(*creator, degrees);
+        const bool wasConnected = IsConnected(object);
         Placer().RotateSegment(*segment, {0, degrees, 0});
-        if (!arms.empty()) {
-            JoinAsTheyLook(*creator, arms, ends);
-            LeadParkedStreetsAnew(*creator);
-            LeadStreetsAnew(*creator, Placer());  // where they are connected first, their ends give way to lanes that lie aside
-        }
         if (wasConnected) ConnectMoved(picked);
-        const auto isJoined = [](const TrafficNode* arm) { return NeighbourOf(*arm) != nullptr; };
-        if (!arms.empty() && std::ranges::count_if(creator->Arms(), isJoined) < wereJoined)
-            throw ChangeRefused("The streets of this junction have no room to follow it there, so nothing was turned.");
     } else if (CanMove(picked)) {
         object.SetRotation(rotation);
     }

@@ -89,6 +89,37 @@ TEST_F(Editing, StreetsStayJoinedWhenAJunctionIsTurnedOrGone) {
     }
 }
 
+TEST_F(Editing, AJunctionThatWasDraggedAsideKeepsItsStreetsWhenItIsTurned) {
+    const auto lengthOfStreets = [&] {
+        float metres = 0;
+        for (const auto* street : stage->FindAll<RoadSegmentCreator>())
+            metres += PathHelper::LengthOf(street->drawnStreet.Line());
+        return metres;
+    };
+    const auto turnRound = [&](const Vec3& junction, const Vec3& place, bool keepsAll) {
+        Drag(junction, place);
+        const auto open = OpenEnds();
+        const float length = lengthOfStreets();
+        for (int quarter = 1; quarter <= 4; ++quarter) {
+            Do("press T");
+            const bool isAsBefore = OpenEnds() == open && std::abs(lengthOfStreets() - length) < 1;
+            EXPECT_EQ(isAsBefore, keepsAll || quarter == 4) << quarter << " quarters at " << place.x << " " << place.z;
+        }
+    };
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 480);
+    turnRound({0, 0, 0}, {32, 0, 22}, /*keepsAll=*/true);
+    EXPECT_FALSE(log.Contains("has no arm"));
+    turnRound({124, 0, 0}, {108, 0, -20}, /*keepsAll=*/false);
+    EXPECT_TRUE(log.Contains("has no arm"));
+
+    Open("Mine/New");
+    Show({0, 0, 0}, 480);
+    Draw({{-130, 0, 0}, {130, 0, 0}});
+    Draw({{0, 0, -110}, {0, 0, 110}});
+    turnRound({0, 0, 0}, {20, 0, 15}, /*keepsAll=*/true);
+}
+
 TEST_F(Editing, AJunctionTakesTheStreetsThatWereDrawnToItAlong) {
     RoadSegmentCreator& street = DrawStreet();
     const TrafficNode& end = *street.TryToGetNode(0);
