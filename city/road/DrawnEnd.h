@@ -35,6 +35,9 @@ public:
 
     bool Shorten(float metres) const;             // false where too little would be left
     std::optional<float> MetresToPlaces() const;  // for parking, along the line; none without any
+    // By which the end can move back. Places fix the line beside them, so it only moves along the straight part before them,
+    // and not up to them. None without any.
+    std::optional<float> RoomBeforePlaces() const;
 
 private:
     DrawnEnd(RoadSegmentCreator& street, bool isFirst) : street_(&street), isFirst_(isFirst) {}

@@ -116,8 +116,9 @@ public:
     TrafficNode* AddArm(const std::optional<Vec3>& towards = std::nullopt);
     // The paths between the arms of a custom segment, their lights, crosswalks and pavements.
     void RebuildJunction();
-    bool CanSpreadArms() const;  // false: the next junction lies too near
-    void SpreadArms();           // outwards, until their lanes and crosswalks keep clear of each other
+    void SpreadArms();  // outwards, until their lanes and crosswalks keep clear of each other
+    // A node of the next junction or street with parking places, if that lies too near to spread the arms; else null.
+    const TrafficNode* FindRoadInTheWay() const;
     // In metres. In a bend, the middle lines of the arms do not meet in one point, and an arm may need more.
     float RoomThatLacksAt(const TrafficNode& arm, bool inBend = true) const;
     void JoinLanesLeftOver();             // each lane that has lost all of its ways gets the gentlest one

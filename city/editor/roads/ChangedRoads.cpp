@@ -141,6 +141,13 @@ void RoadTools::RebuildOtherWay(RoadSegmentCreator& street) {
 }
 
 void RoadTools::MakeRoomForLanes(RoadSegmentCreator& junction) {
+    const TrafficNode* next = junction.FindRoadInTheWay();
+    const auto* street = next ? next->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
+    if (street && street->HasParkingPlaces()) {
+        throw ChangeRefused(
+            fmt::format("{} has no room for these lanes: the parking places of {} lie too near. Remove them first.",
+                        PathInScene(junction), PathInScene(*street)));
+    }
     KeepNeighbours(junction, [&] {
         junction.ConvertToCustom();
         junction.SpreadArms();

@@ -120,14 +120,16 @@ bool RoadTools::MakeRoomToMerge(RoadParent& roads) {
     for (RoadSegmentCreator* street : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
         const Ref held = *street;
         for (const DrawnEnd& end : DrawnEnd::BothOf(*street)) {
-            const Path* line = street->drawnStreet.CustomPath();
-            TrafficNode* next = line ? NeighbourOf(end.Node()) : nullptr;
+            const Path* line = street->drawnStreet.CustomPath();  // null beside parking places, too
+            TrafficNode* next = line || !street->drawnStreet.Line().empty() ? NeighbourOf(end.Node()) : nullptr;
             const float lack = next ? LackOfRoom(end.Node(), *next) : 0;
             if (lack <= 1) continue;
             hasMoved = true;
             TrafficNode& node = end.Node();
             const Vec3 out = end.LastStretch();
-            if (Length(out) > lack + Shortest) {
+            if (!line) {  // so the end only moves as far as its places allow
+                MoveArm(node, *street, node.Owner().Position() - Normalized(out) * lack);
+            } else if (Length(out) > lack + Shortest) {
                 street->MoveTrafficNode(node, node.Owner().Position() - Normalized(out) * lack, node.Owner().Rotation());
             } else if (line->GetPathLength() > lack + Shortest) {  // it ends in a bend
                 // A street that was led on from a one-way one, which its designer mostly makes one-way next.

@@ -101,20 +101,12 @@ void RoadTools::Move(Object& picked, const Vec3& position) {
     else MoveSegment(*creator, offset);
 }
 
-// Parking places fix the line of their street, so its ends only move along the straight part before them, and not up to them.
 static Vec3 KeptInLine(const TrafficNode& end, const Vec3& wanted) {
-    constexpr float BesidePlaces = DrawnStreet::RoomBesidePlaces - DrawnStreet::Gap, BehindBend = 15;  // metres
-    constexpr float Straight = 0.999f;                                                                 // a cosine
     const std::optional<DrawnEnd> here = DrawnEnd::Of(&end);
-    const std::optional<float> toPlaces = here ? here->MetresToPlaces() : std::nullopt;
-    if (!toPlaces) return wanted;
-    const std::vector<Vec3> line = here->LineFrom();
-    const Vec3 place = end.Owner().Position(), out = Normalized(place - line[1]);
-    float straight = 0;
-    for (size_t i = 1; i < line.size() && Dot(Normalized(line[i - 1] - line[i]), out) > Straight; ++i)
-        straight += Distance(line[i - 1], line[i]);
-    const float room = std::min(*toPlaces - BesidePlaces, straight - BehindBend);
-    return place + out * std::max(Dot(wanted - place, out), std::min(-room, 0.0f));
+    const std::optional<float> room = here ? here->RoomBeforePlaces() : std::nullopt;
+    if (!room) return wanted;
+    const Vec3 place = end.Owner().Position(), out = Normalized(here->LastStretch());
+    return place + out * std::max(Dot(wanted - place, out), -*room);
 }
 
 void RoadTools::MoveArm(TrafficNode& arm, RoadSegmentCreator& segment, const Vec3& wanted) {

@@ -289,7 +289,8 @@ void StreetPen::WidenNewArms(RoadTools& tools) const {
         const TrafficNode* end = arm ? NeighbourOf(*arm) : nullptr;
         if (!end || end->laneCount <= arm->laneCount) continue;
         const int before = std::exchange(arm->laneCount, end->laneCount);
-        if (arm->Owner().GetInParents<RoadSegmentCreator>()->CanSpreadArms()) tools.AfterChange(*arm, "laneCount");
+        if (arm->Owner().GetInParents<RoadSegmentCreator>()->FindRoadInTheWay() == nullptr)
+            tools.AfterChange(*arm, "laneCount");
         else arm->laneCount = before;
     }
 }

@@ -57,4 +57,17 @@ std::optional<float> DrawnEnd::MetresToPlaces() const {
     return nearest;
 }
 
+std::optional<float> DrawnEnd::RoomBeforePlaces() const {
+    constexpr float BesidePlaces = DrawnStreet::RoomBesidePlaces - DrawnStreet::Gap, BehindBend = 15;  // metres
+    constexpr float Straight = 0.999f;                                                                 // a cosine
+    const std::optional<float> toPlaces = MetresToPlaces();
+    if (!toPlaces) return std::nullopt;
+    const std::vector<Vec3> line = LineFrom();
+    const Vec3 out = Normalized(line[0] - line[1]);
+    float straight = 0;
+    for (size_t i = 1; i < line.size() && Dot(Normalized(line[i - 1] - line[i]), out) > Straight; ++i)
+        straight += Distance(line[i - 1], line[i]);
+    return std::max(std::min(*toPlaces - BesidePlaces, straight - BehindBend), 0.0f);
+}
+
 }  // namespace city

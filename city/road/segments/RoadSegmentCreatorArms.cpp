@@ -25,12 +25,17 @@ std::vector<TrafficNode*> RoadSegmentCreator::Arms() const {
 }
 
 // The next junction, if it lies so near that an arm can't be moved out by these metres. Its street gets shorter, or goes: then
-// the two have to face each other.
-static const TrafficNode* FindJunctionInTheWay(const TrafficNode& arm, float metres) {
+// the two have to face each other. A street whose parking places lie too near stays, and is in the way itself.
+static const TrafficNode* RoadInTheWayOf(const TrafficNode& arm, float metres) {
     constexpr float LeastStreet = 8, LeastGap = 10;  // metres: the latter for a car between both
+    constexpr float BeforePlaces = 1;                // metre between the arm and a street with places
     constexpr float InLine = 0.99f;                  // a cosine
     const TrafficNode* next = NeighbourOf(arm);
     const std::optional<DrawnEnd> street = DrawnEnd::Of(next);
+    if (const auto room = street && metres >= LeastLack ? street->RoomBeforePlaces() : std::nullopt) {
+        const float ahead = Dot(next->Owner().Position() - arm.Owner().Position(), arm.Owner().Forward());
+        return ahead + *room < metres + BeforePlaces ? next : nullptr;
+    }
     if (metres < LeastLack || (street && PathHelper::LengthOf(street->LineTo()) > metres + LeastStreet)) return nullptr;
     if (street) next = NeighbourOf(street->Far().Node());
     if (!next) return nullptr;
@@ -70,13 +75,11 @@ TrafficNode* RoadSegmentCreator::AddArm(const std::optional<Vec3>& towards) {
     if (!arm) return nullptr;
     const Quat rotation = AngleAxis(*gap, Up);
     arm->Owner().SetPositionAndRotation(Owner().Position() + rotation * Forward * crossroadWidth, rotation);
-    for (const TrafficNode* other : others) {
-        const TrafficNode* next = FindJunctionInTheWay(*other, RoomThatLacksAt(*other));
-        if (!next) continue;
+    if (const TrafficNode* next = FindRoadInTheWay()) {
         const Vec3 place = next->Owner().Position();
-        Log::Information(
-            "No further street fits at {}: it needs more room than there is up to the next junction at {:.0f}, {:.0f}.",
-            PathInScene(*this), place.x, place.z);
+        const bool hasPlaces = next->Owner().GetInParents<RoadSegmentCreator>()->HasParkingPlaces();
+        Log::Information("No further street fits at {}: it needs more room than there is up to the next {} at {:.0f}, {:.0f}.",
+                         PathInScene(*this), hasPlaces ? "street with parking places" : "junction", place.x, place.z);
         DestroyNode(*arm);
         return nullptr;
     }
@@ -142,9 +145,10 @@ float RoadSegmentCreator::RoomThatLacksAt(const TrafficNode& arm, bool inBend) c
     return lack;
 }
 
-bool RoadSegmentCreator::CanSpreadArms() const {
-    return std::ranges::none_of(Arms(),
-                                [&](const TrafficNode* arm) { return FindJunctionInTheWay(*arm, RoomThatLacksAt(*arm)); });
+const TrafficNode* RoadSegmentCreator::FindRoadInTheWay() const {
+    for (const TrafficNode* arm : Arms())
+        if (const TrafficNode* next = RoadInTheWayOf(*arm, RoomThatLacksAt(*arm))) return next;
+    return nullptr;
 }
 
 void RoadSegmentCreator::SpreadArms() {

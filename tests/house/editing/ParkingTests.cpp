@@ -404,6 +404,26 @@ TEST_F(Editing, AStreetWithParkingPlacesFollowsItsJunctionOrHoldsIt) {
     ExpectAlike(places(), before, /*tolerance=*/0.05f);
 }
 
+TEST_F(Editing, AStreetWithParkingPlacesGivesWayToAJunctionThatGrowsOrHoldsIt) {
+    for (const bool isNear : {false, true}) {
+        for (const bool getsArm : {true, false}) {
+            SCOPED_TRACE(fmt::format("near {}, gets an arm {}", isNear, getsArm));
+            Open("Scenes/SmallCity");
+            Show({0, 0, -40}, 200);
+            Click({2, 0, isNear ? -30 : -60});
+            Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\npress Escape\npress Escape");
+            const std::vector<float> before = FromLane();
+            Click(getsArm ? Zero : Vec3(-12, 0, 0));
+            if (getsArm) Do("click \"Add an arm\"");
+            else Set("Lane count", "3");
+            Do(fmt::format("{} \"{}\"", isNear ? "see" : "gone",
+                           getsArm ? "No further street fits" : "has no room for these lanes"));
+            ExpectEqual(FromLane(), before);
+        }
+    }
+    EXPECT_FALSE(log.Contains("has a kink"));
+}
+
 TEST_F(Editing, ADraftOfParkingPlacesStaysWhenADragIsRefused) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
