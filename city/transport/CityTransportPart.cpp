@@ -199,7 +199,7 @@ CITY_ROADS_PART(Lines, 900) {
     if (!city.HasLaidGrid()) return;
     if (std::min(plan.Roads.Columns, plan.Roads.Rows) < SmallestGrid) {
         if (wanted.Buses + wanted.Trams + wanted.Trains > 0)
-            Log::Information("No buses, trams or trains run: lines need {0} x {0} crossings", SmallestGrid);
+            Log::Detail("No buses, trams or trains run: lines need {0} x {0} crossings", SmallestGrid);
         return;
     }
     const CityGrid grid(city.Roads(), plan.Roads);
