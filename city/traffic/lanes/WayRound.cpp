@@ -149,8 +149,6 @@ constexpr float SideSpace = 0.6f, Before = 0.5f, Behind = 0.3f;
 constexpr float BehindLine = 6;
 // Metres to a point beyond that, which it only steers for.
 constexpr float Onwards = 8;
-// Metres; a longer vehicle needs more room to turn.
-constexpr float LongestAgile = 7;
 
 // Of a car that drives through a bend, so far from the line of its lane, the ends reach farther outwards than its middle.
 static float MetresOutwards(const Vec3& size, float bend, float aside) {
@@ -328,8 +326,6 @@ static std::optional<float> FindPlaceToComeBack(const StreetAhead& street, const
     const float soonest = taken.To + MetresToTurnBack(size) + std::max(aside * AtLeast, size.z * 0.6f);
     float back = behind ? behind->To : taken.To + MetresToComeBack(size, aside);
     if (taken.Behind && !behind) back = std::min(back, std::max(soonest, taken.Behind->From - half));
-    // A car turns back more sharply to be in its lane before the line, where it needs no green.
-    if (!behind && size.z <= LongestAgile && soonest + half <= street.End()) back = std::min(back, street.End() - half);
     back = std::max(back, street.Begin() + half);  // nobody stops for it in the crossing
     if (back + half <= street.End()) return back;
     if (!street.GoesOn() || soonest > street.Last()) return std::nullopt;
@@ -363,8 +359,8 @@ static bool IsInTurn(const StreetAhead& street, const StretchTaken& taken) {
 }
 
 std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car, const Vec3& size, const StretchTaken& taken) {
-    // It would come over the corner, or push the other one away.
-    if (size.z > LongestAgile && IsInTurn(street, taken)) return std::nullopt;
+    constexpr float Longest = 7;  // metres; more would come over the corner, or push the other one away
+    if (size.z > Longest && IsInTurn(street, taken)) return std::nullopt;
     const float from = street.Find(car).Along;
     if (const auto aside = FindMetresInLane(size, taken)) return PassInLane(street, from, size, taken, *aside);
     return PassOnOncomingLane(street, from, size, taken);
