@@ -28,6 +28,9 @@ void FullStreetsNote::OnFrame() {
     if (streets) who = fmt::format("{} of your {} cars", streets->Cars, streets->WantedCars);
     if (pavements)
         who += fmt::format("{}{} of your {} people", streets ? " and " : "", pavements->People, pavements->WantedPeople);
+    if (who == said_) return;
+    said_ = who;
+
     std::string text = WithoutLine.empty() ? "" : "This city has no line for your " + WithoutLine;
     if (!who.empty()) {
         const auto* city = GetStage().FindFirst<CityBuilder>();
@@ -35,9 +38,7 @@ void FullStreetsNote::OnFrame() {
         const std::string where = living < WholeCity ? fmt::format("within {:.0f} m, where the city lives", living) : "here";
         text += fmt::format("{}Only {} fit {}", text.empty() ? "" : ". ", who, where);
     }
-    if (text == said_) return;
-    toast->Say(text, ui::Tone::Text, ToRead);
-    said_ = std::move(text);
+    if (!text.empty()) toast->Say(text, ui::Tone::Text, ToRead);
 }
 
 }  // namespace city

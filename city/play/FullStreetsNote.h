@@ -4,6 +4,8 @@
 #include "engine/scene/Component.h"
 #include "engine/ui/Panel.h"
 
+#include <optional>
+
 namespace city {
 
 // Says that the city holds fewer cars or people than the player has asked for, or has no line for his buses.
@@ -16,7 +18,7 @@ public:
     void OnFrame() override;
 
 private:
-    std::string said_;
+    std::optional<std::string> said_;  // who doesn't fit
 };
 
 }  // namespace city
