@@ -21,8 +21,11 @@ public:
         float SpeedLimit = 0;    // km/h; 0: that of lanes without one
     };
     enum class NodeType : int { Default, StartTransition, EndTransition };
-    // A street that somebody chose. Its paths come and go with changes of the roads, and the mark finds those of the day.
+    // A street that somebody chose. Its paths come and go with changes of the roads, and the mark finds those of the day. While
+    // none is there, the line goes round.
     struct Waymark {
+        static constexpr float Reach = 8;  // metres: a street that was widened has moved its lanes
+
         Vec3 Position{0, 0, 0};
         Vec3 Direction{0, 0, 1};
         std::optional<size_t> Street;  // its place in the route before the roads changed; not saved
@@ -37,11 +40,16 @@ public:
     std::vector<Ref<Path>> routes;
     std::vector<RouteChangeLaneTransition> routeChangeLaneTransitions;
     std::vector<Waymark> waymarks;  // in driving order; none on a line that code has laid
-    std::vector<Vec3> course;       // where it ran before the roads changed. A line that is laid again keeps to it; not saved
+    // Where it ran before the roads changed. A line that is laid again keeps to it; not saved.
+    std::vector<Vec3> course;
+    std::vector<Waymark> streetsOnCourse;  // between crossings
 
-    bool IsWhole() const;      // it has a route, and no path of that is gone
-    void RememberCourse();     // and where its waymarks lie on it, unless some of it is gone already
-    void MoveWaymarks();       // after the roads have changed: each goes where its street went
+    bool IsWhole() const;        // it has a route, and no path of that is gone
+    void RememberCourse();       // and where its waymarks lie on it, unless some of it is gone already
+    void MoveWaymarks();         // after the roads have changed: each goes where its street went
+    bool HasStreetBack() const;  // one lies at a waymark to which it did not lead before
+    // Of these paths, which were its route before: it comes back when other streets are laid there.
+    void MarkLostStreets(std::span<const Ref<Path>> before);
     bool AddPath(Path* path);  // false when it is missing, or listed already
     void RemovePath(const Path* path);
     void ClearRoute();
@@ -90,12 +98,15 @@ public:
 };
 
 // Lays a line along a chain of streets, and back to the first one. The roads must be connected. Between two streets it takes
-// the way over the fewest open paths; two that leave one node side by side get a lane change. False, after a line in the log,
+// the shortest open way; two that leave one node side by side get a lane change. False, after a line in the log,
 // when there is no such way or it uses a path twice. The route is then empty.
 //
 //     auto& line = stage.Create("Line 7", &city.SubScene()).Add<TrafficPublicRoute>();
 //     LayLine(line, std::array{highStreet, outerLane, innerLane, parkRoad});
 bool LayLine(TrafficRoute& route, std::span<Path* const> streets);
 bool LayLine(TrafficRoute& route);  // through its waymarks
+// After the roads have changed: through as many of its waymarks and stops as one ring takes in. Where streets are gone it goes
+// round. False: there is no ring.
+bool LayLineAnew(TrafficRoute& route);
 
 }  // namespace city

@@ -1,5 +1,6 @@
 #include "city/editor/transport/LinePen.h"
 
+#include "city/road/RoadSegment.h"
 #include "city/road/TrafficNode.h"
 #include "city/traffic/TrafficSpawnUtils.h"
 #include "city/transport/TrafficPublicAuthorings.h"
@@ -11,6 +12,7 @@
 #include <fmt/ranges.h>
 
 #include <ranges>
+#include <set>
 
 namespace city {
 
@@ -34,10 +36,10 @@ void LayAllRails(const Stage& stage) {
 }
 
 // The rails of a tram line go with it.
-bool LayWithRails(TrafficPublicRoute& line) {
-    if (line.trafficPublicType != TrafficPublicType::Train) return LayLine(line);
+bool LayWithRails(TrafficPublicRoute& line, bool (*lay)(TrafficRoute&)) {
+    if (line.trafficPublicType != TrafficPublicType::Train) return lay(line);
     line.TakeUpRails();
-    const bool isLaid = LayLine(line);
+    const bool isLaid = lay(line);
     LayAllRails(line.GetStage());
     return isLaid;
 }
@@ -65,13 +67,17 @@ std::vector<CarPrefabPair> VehiclesOf(const TrafficPublicRoute& line) {
     return vehicles;
 }
 
-bool Lay(TrafficPublicRoute& line) {
-    if (!LayWithRails(line)) return false;
-    line.SpreadVehicles();
-    const auto leadsToStop = [](const Ref<Path>& path) { return IsStop(path->connectedTrafficNode.Get()); };
-    const auto stops = std::ranges::count_if(line.routes, leadsToStop);
-    Log::Information("{}: {:.0f} m, {} stop{}", line.Name(), line.Length(), stops, stops == 1 ? "" : "s");
-    return true;
+ptrdiff_t StopsOf(const TrafficPublicRoute& line) {
+    return std::ranges::count_if(line.routes, [](const Ref<Path>& path) { return IsStop(path->connectedTrafficNode.Get()); });
+}
+
+std::string InStops(ptrdiff_t count) { return fmt::format("{} stop{}", count, count == 1 ? "" : "s"); }
+
+std::string WhyNothingRuns(const TrafficPublicRoute& line) {
+    return fmt::format("{} has {}, and nothing runs there. {}.", PathInScene(line),
+                       line.waymarks.empty() && line.routes.empty() ? "no streets" : "lost a street",
+                       line.waymarks.empty() ? "Pick it and \"Lead it on\", or delete it"
+                                             : "Join its streets to a ring, or pick it and \"Begin anew\"");
 }
 
 }  // namespace
@@ -117,44 +123,78 @@ void LinePen::Begin(TrafficPublicRoute& line) {
 
 void LinePen::Click(Path* street, const Vec3& point) {
     if (!line_ || !street || street->wayPoints.size() < 2) return;
+    const auto before = std::tuple(line_->waymarks, line_->routes, line_->routeChangeLaneTransitions, line_->course);
+    if (line_->IsWhole()) std::erase_if(line_->waymarks, [](const auto& mark) { return !mark.Street; });  // it has left these
     line_->waymarks.push_back({point, TrafficRoute::Waymark::On(*street, point).Direction});
     if (line_->waymarks.size() == 1) line_->Owner().SetPosition(point);
-    const std::vector<Vec3> course = std::exchange(line_->course, {});
-    if (Lay(*line_)) {
+    line_->course.clear();
+    if (LayWithRails(*line_, LayLine)) {
+        line_->SpreadVehicles();
         line_->ignoreCamera = IsWhollyInView(*line_);
+        Log::Information("{}: {:.0f} m, {}", line_->Name(), line_->Length(), InStops(StopsOf(*line_)));
         return;
     }
     // It stays as it was. The log says why.
-    line_->waymarks.pop_back();
-    line_->course = course;
-    const LogCapture silence;
-    LayWithRails(*line_);
+    std::tie(line_->waymarks, line_->routes, line_->routeChangeLaneTransitions, line_->course) = before;
+    LayAllRails(line_->GetStage());
 }
 
-void RememberCourses(const Stage& stage) {
-    for (TrafficPublicRoute* line : stage.FindAll<TrafficPublicRoute>()) line->RememberCourse();
-}
-
-void MendLines(const Stage& stage) {
+LinesInChange::LinesInChange(const Stage& stage) {
+    const std::vector<RoadSegment*> segments = stage.FindAll<RoadSegment>();
     for (TrafficPublicRoute* line : stage.FindAll<TrafficPublicRoute>()) {
+        line->RememberCourse();
+        Line& before = before_.emplace_back(*line);
+        if (!line->IsWhole()) continue;
+        before.Paths = line->routes;
+        before.Length = line->Length();
+        before.Stops = StopsOf(*line);
+        std::set<const RoadSegment*> used;
+        for (const Ref<Path>& path : line->routes) used.insert(path->Owner().GetInParents<RoadSegment>());
+        for (const RoadSegment* segment : segments)
+            if (!used.contains(segment)) before.Others.emplace_back(*segment);
+    }
+}
+
+bool LinesInChange::Line::GoesRound() const {
+    return std::ranges::any_of(Route->routes, [&](const Ref<Path>& path) {
+        return std::ranges::count(Others, path->Owner().GetInParents<RoadSegment>(), &Ref<const RoadSegment>::Get);
+    });
+}
+
+void LinesInChange::Mend() const {
+    for (const Line& before : before_) {
+        TrafficPublicRoute* line = before.Route.Get();
+        if (!line) continue;
         line->MoveWaymarks();
-        if (line->waymarks.empty() || line->IsWhole()) continue;
-        // An empty line is tried again after each change, and its failure was reported.
-        std::optional<LogCapture> silence;
-        if (line->routes.empty()) silence.emplace();
-        Lay(*line);
+        if (line->waymarks.empty() || (line->IsWhole() && !line->HasStreetBack())) continue;
+        const auto laneChanges = line->routeChangeLaneTransitions;
+        if (!LayWithRails(*line, LayLineAnew)) {
+            // It is tried again after each change.
+            if (!before.Paths.empty()) Log::Warning("{}", WhyNothingRuns(*line));
+        } else if (line->routes == before.Paths) {  // no way leads to the new street yet
+            line->routeChangeLaneTransitions = laneChanges;
+        } else {
+            line->SpreadVehicles();
+            if (before.GoesRound()) line->MarkLostStreets(before.Paths);
+            Tell(before);
+        }
+    }
+}
+
+void LinesInChange::Tell(const Line& before) {
+    const TrafficPublicRoute& line = *before.Route;
+    const std::string stops = InStops(StopsOf(line));
+    if (before.GoesRound()) {
+        Log::Warning("{} goes another way now: {:.0f} m instead of {:.0f} m, {}{}.", PathInScene(line), line.Length(),
+                     before.Length, stops, StopsOf(line) == before.Stops ? "" : fmt::format(" instead of {}", before.Stops));
+    } else {
+        Log::Information("{}{}: {:.0f} m, {}", line.Name(), before.Paths.empty() ? " runs again" : "", line.Length(), stops);
     }
 }
 
 void WarnOfEmptyLines(const Stage& stage) {
-    for (const TrafficPublicRoute* line : stage.FindAll<TrafficPublicRoute>()) {
-        if (!line->routes.empty()) continue;
-        Log::Warning(
-            "{} {}", PathInScene(*line),
-            line->waymarks.empty()
-                ? "has no streets, and nothing runs there. Pick it and \"Lead it on\", or delete it."
-                : "has lost a street, and nothing runs there. Join its streets to a ring, or pick it and \"Begin anew\".");
-    }
+    for (const TrafficPublicRoute* line : stage.FindAll<TrafficPublicRoute>())
+        if (!line->IsWhole()) Log::Warning("{}", WhyNothingRuns(*line));
 }
 
 void WarnOfVehicles(const Stage& stage) {

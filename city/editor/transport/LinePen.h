@@ -4,6 +4,8 @@
 
 namespace city {
 
+class RoadSegment;
+
 // Leads a line through streets, click by click. Between them it finds its own way, and back to the first one.
 class LinePen {
 public:
@@ -22,9 +24,27 @@ private:
     Ref<TrafficPublicRoute> line_;
 };
 
-// Around a change of the roads: lays those lines again that have lost a path. They keep the streets that still lead on.
-void RememberCourses(const Stage& stage);
-void MendLines(const Stage& stage);
+// Around a change of the roads. A line that has lost a street goes round, until one lies there again.
+class LinesInChange {
+public:
+    explicit LinesInChange(const Stage& stage);
+    void Mend() const;
+
+private:
+    struct Line {
+        Ref<TrafficPublicRoute> Route;
+        std::vector<Ref<Path>> Paths;  // none: it stands still
+        float Length = 0;
+        ptrdiff_t Stops = 0;
+        std::vector<Ref<const RoadSegment>> Others;  // which it does not use
+
+        bool GoesRound() const;  // now
+    };
+    static void Tell(const Line& before);
+
+    std::vector<Line> before_;
+};
+
 void WarnOfEmptyLines(const Stage& stage);  // which have lost a street, or never got one
 void WarnOfVehicles(const Stage& stage);    // that cannot run on their line
 

@@ -242,7 +242,7 @@ bool EditingView::HasUnsavedChanges() {
 
 void EditingView::GoOnWith(const std::function<void()>& work) {
     Report([&] {
-        RememberCourses(GetStage());
+        const LinesInChange lines(GetStage());
         CarParksInChange carParks(GetStage());
         try {
             work();
@@ -253,7 +253,7 @@ void EditingView::GoOnWith(const std::function<void()>& work) {
             return std::string();
         }
         MendParkedStreets(GetStage());
-        MendLines(GetStage());
+        lines.Mend();
         carParks.Mend();
         if (drag_ || pen_.HasStreet()) return std::string();
         if (auto pavements = std::exchange(pavements_, std::nullopt)) pavements->LeadAlong(tools_->Footpaths());

@@ -4,6 +4,7 @@
 #include "engine/base/Log.h"
 #include "engine/scene/Stage.h"
 
+#include <map>
 #include <queue>
 #include <unordered_map>
 #include <unordered_set>
@@ -12,7 +13,7 @@ namespace city {
 
 namespace {
 
-constexpr float ReachOfStreet = 8;  // metres: a street that was widened has moved its lanes
+using Waymark = TrafficRoute::Waymark;
 
 // The paths that leave the lane at which this one ends.
 std::span<const Ref<Path>> WaysOn(const Path& path) {
@@ -49,23 +50,23 @@ public:
 private:
     std::optional<float> DistanceTo(const Vec3& point, const Vec3& direction) const {
         constexpr float LeastCosine = 0.85f;
-        float nearest = ReachOfStreet;
+        float nearest = Waymark::Reach;
         for (size_t i = 1; i < points_.size(); ++i) {
             const Vec3 &from = points_[i - 1], &to = points_[i];
             const float distance = Distance(PathHelper::NearestPoint(from, to, point), point);
             if (distance < nearest && Dot(to - from, direction) > LeastCosine * Distance(from, to)) nearest = distance;
         }
-        return nearest < ReachOfStreet ? std::optional(nearest) : std::nullopt;
+        return nearest < Waymark::Reach ? std::optional(nearest) : std::nullopt;
     }
 
     std::span<const Vec3> points_;
 };
 
-// Paths as a line counts them between two of its streets: those on its course hardly do.
+// Metres as a line counts them between two of its streets: those on its course hardly do.
 float CostOf(const Path& path, const Course& course) {
-    constexpr float OnCourse = 0.001f, ForEachMetre = 0.0005f;
+    constexpr float OnCourse = 0.1f, ForEachMetreAside = 0.05f;
     const std::optional<float> aside = course.DistanceOf(path);
-    return aside ? OnCourse + *aside * ForEachMetre : 1;
+    return aside ? OnCourse + *aside * ForEachMetreAside : path.GetPathLength();
 }
 
 bool AreSideBySide(const Path& one, const Path& other) {
@@ -92,7 +93,7 @@ using Paths = std::unordered_set<const Path*>;
 // The paths between the two, without those that are taken. Dijkstra's algorithm.
 std::optional<std::vector<Path*>> FindWay(Path& from, const Path& to, const Course& course, const Paths& taken = {},
                                           LaneChanges changes = LaneChanges::None) {
-    constexpr float ForChange = 3;  // as many paths
+    constexpr float ForChange = 300;  // as many metres
     struct Step {
         float Cost;
         int Number;  // of two that cost the same, the first one counts
@@ -129,7 +130,7 @@ std::optional<std::vector<Path*>> FindWay(Path& from, const Path& to, const Cour
 
 // The nearest open path that runs its way, or null. In a junction that was laid there since, it is the one that leads straight
 // on as the street did, although others share its beginning or its end.
-Path* PathAt(const Stage& stage, const TrafficRoute::Waymark& mark, float reach = ReachOfStreet) {
+Path* PathAt(const Stage& stage, const Waymark& mark, float reach = Waymark::Reach) {
     constexpr float LeastCosine = 0.7f, ForTurning = 2;
     Path* nearest = nullptr;
     for (Path* path : stage.FindAll<Path>()) {
@@ -149,7 +150,7 @@ Path* PathAt(const Stage& stage, const TrafficRoute::Waymark& mark, float reach 
 }
 
 // What was laid between two crossings in place of a street that is gone. Null: they are joined no more.
-Path* FindNewStreet(const TrafficRoute& route, const TrafficRoute::Waymark& mark) {
+Path* FindNewStreet(const TrafficRoute& route, const Waymark& mark) {
     const size_t count = route.routes.size();
     const auto at = [&](size_t i) {
         Path* path = route.routes[i % count].Get();
@@ -165,9 +166,8 @@ Path* FindNewStreet(const TrafficRoute& route, const TrafficRoute::Waymark& mark
         if (path->EnterOfCrossroad()) crossings.insert(path);
     const auto way = FindWay(*at(before), *at(after), Course(route.course), crossings, LaneChanges::OnTheWay);
     if (!way || way->empty()) return nullptr;
-    return *std::ranges::min_element(*way, {}, [&](const Path* path) {
-        return Distance(TrafficRoute::Waymark::On(*path, mark.Position).Position, mark.Position);
-    });
+    return *std::ranges::min_element(
+        *way, {}, [&](const Path* path) { return Distance(Waymark::On(*path, mark.Position).Position, mark.Position); });
 }
 
 // A lane beside this one that leads round to itself. Crossings may only let the inner lane turn left.
@@ -237,6 +237,34 @@ bool LayLine(TrafficRoute& route, std::span<Path* const> streets) {
     return true;
 }
 
+// The nearest one that runs its way.
+std::optional<size_t> TrafficRoute::FindStreet(const Waymark& mark) const {
+    constexpr float LeastCosine = 0.7f;
+    std::optional<size_t> street;
+    float least = Waymark::Reach;
+    for (size_t i = 0; i < routes.size(); ++i) {
+        const Waymark nearest = Waymark::On(*routes[i], mark.Position);
+        const float distance = Distance(nearest.Position, mark.Position);
+        if (Dot(nearest.Direction, mark.Direction) < LeastCosine || distance >= least) continue;
+        least = distance;
+        street = i;
+    }
+    return street;
+}
+
+void TrafficRoute::RememberCourse() {
+    if (!IsWhole()) return;
+    course.clear();
+    streetsOnCourse.clear();
+    for (size_t i = 0; i < routes.size(); ++i) {
+        std::ranges::copy(routes[i]->WaypointPositions(), std::back_inserter(course));
+        if (routes[i]->EnterOfCrossroad()) continue;
+        streetsOnCourse.push_back(Waymark::On(*routes[i], routes[i]->GetMiddlePosition()));
+        streetsOnCourse.back().Street = i;
+    }
+    for (Waymark& mark : waymarks) mark.Street = FindStreet(mark);
+}
+
 void TrafficRoute::MoveWaymarks() {
     constexpr float Same = 0.1f;  // metres
     for (Waymark& mark : waymarks) {
@@ -252,19 +280,74 @@ void TrafficRoute::MoveWaymarks() {
     }
 }
 
+bool TrafficRoute::HasStreetBack() const {
+    return std::ranges::any_of(waymarks, [&](const Waymark& mark) { return !mark.Street && PathAt(GetStage(), mark); });
+}
+
+void TrafficRoute::MarkLostStreets(std::span<const Ref<Path>> before) {
+    for (const Waymark& lost : streetsOnCourse) {
+        if (before[*lost.Street] || FindStreet(lost)) continue;
+        const auto next = std::ranges::find_if(waymarks, [&](const Waymark& mark) { return mark.Street > lost.Street; });
+        waymarks.insert(next, lost);
+    }
+}
+
 bool LayLine(TrafficRoute& route) {
     std::vector<Path*> streets;
-    for (const TrafficRoute::Waymark& mark : route.waymarks) {
+    for (const Waymark& mark : route.waymarks) {
         Path* street = PathAt(route.GetStage(), mark);
-        if (!street) {
-            Log::Warning("{} stands still: no street is left at {:.0f}, {:.0f}. Lay one there, or begin the line anew.",
-                         route.Name(), mark.Position.x, mark.Position.z);
-            route.ClearRoute();
-            return false;
-        }
-        if (streets.empty() || streets.back() != street) streets.push_back(street);
+        if (street && (streets.empty() || streets.back() != street)) streets.push_back(street);
     }
     return !streets.empty() && LayLine(route, streets);
+}
+
+// Those of its waymarks and the ones with a stop, in driving order.
+static std::vector<Path*> StreetsToServe(const TrafficRoute& route) {
+    std::multimap<size_t, Path*> streets;  // by their place in the route
+    size_t place = 0;
+    for (const Waymark& mark : route.waymarks) {
+        place = mark.Street.value_or(place);
+        if (Path* street = PathAt(route.GetStage(), mark)) streets.emplace(place, street);
+    }
+    for (size_t i = 0; i < route.routes.size(); ++i) {
+        Path* street = route.routes[i].Get();
+        if (street && street->SourceLaneIndex() >= 0 && IsStop(street->connectedTrafficNode.Get())) streets.emplace(i, street);
+    }
+    std::vector<Path*> inOrder;
+    for (const auto& [at, street] : streets)
+        if (!std::ranges::count(inOrder, street)) inOrder.push_back(street);
+    return inOrder;
+}
+
+// What is left of where it ran, and first what lies farthest from the street that it has lost.
+static std::vector<Path*> StreetsOnCourse(const TrafficRoute& route) {
+    const Course course(route.course);
+    std::vector<Path*> streets = route.GetStage().FindAll<Path>();
+    std::erase_if(streets, [&](const Path* path) {
+        return path->SourceLaneIndex() < 0 || path->EnterOfCrossroad() || !IsThroughRoad(*path) || !course.DistanceOf(*path);
+    });
+    if (!route.waymarks.empty()) {
+        std::ranges::stable_sort(streets, std::greater(), [&](const Path* street) {
+            return Distance(street->StartPosition(), route.waymarks[0].Position);
+        });
+    }
+    return streets;
+}
+
+bool LayLineAnew(TrafficRoute& route) {
+    const LogCapture silence;
+    const std::vector<Path*> wanted = StreetsToServe(route);
+    if (!wanted.empty() && LayLine(route, wanted)) return true;
+    std::vector<Path*> streets;
+    for (Path* street : wanted) {
+        streets.push_back(street);
+        if (!LayLine(route, streets)) streets.pop_back();
+    }
+    if (!streets.empty()) return LayLine(route, streets);
+    const std::vector<Path*> others = StreetsOnCourse(route);
+    if (std::ranges::any_of(others, [&](Path* street) { return LayLine(route, std::array{street}); })) return true;
+    if (wanted.empty() && !others.empty()) route.waymarks.push_back(Waymark::On(*others[0], others[0]->GetMiddlePosition()));
+    return false;
 }
 
 }  // namespace city

@@ -70,28 +70,6 @@ Waymark Waymark::On(const Path& street, const Vec3& position) {
     return {PathHelper::NearestPoint(from, to, position), NormalizedSafe(to - from)};
 }
 
-// The nearest one that runs its way.
-std::optional<size_t> TrafficRoute::FindStreet(const Waymark& mark) const {
-    constexpr float LeastCosine = 0.7f;
-    std::optional<size_t> street;
-    float least = INFINITY;
-    for (size_t i = 0; i < routes.size(); ++i) {
-        const Waymark nearest = Waymark::On(*routes[i], mark.Position);
-        const float distance = Distance(nearest.Position, mark.Position);
-        if (Dot(nearest.Direction, mark.Direction) < LeastCosine || distance >= least) continue;
-        least = distance;
-        street = i;
-    }
-    return street;
-}
-
-void TrafficRoute::RememberCourse() {
-    if (!IsWhole()) return;
-    course.clear();
-    for (const Ref<Path>& path : routes) std::ranges::copy(path->WaypointPositions(), std::back_inserter(course));
-    for (Waymark& mark : waymarks) mark.Street = FindStreet(mark);
-}
-
 bool TrafficRoute::AddPath(Path* path) {
     if (!path || std::ranges::find(routes, path, &Ref<Path>::Get) != routes.end()) return false;
     const auto beside = std::ranges::find_if(routes, [&](const Ref<Path>& other) {
@@ -111,7 +89,6 @@ void TrafficRoute::RemovePath(const Path* path) {
 void TrafficRoute::ClearRoute() {
     routes.clear();
     routeChangeLaneTransitions.clear();
-    for (Waymark& mark : waymarks) mark.Street.reset();
 }
 
 void TrafficRoute::AddRouteTransition(Path& source, Path& target) {

@@ -94,6 +94,42 @@ TEST_F(Editing, ALineGoesWhereItsJunctionIsDragged) {
     EXPECT_NEAR(line()->waymarks.at(0).Position.z, -2, 0.5f);
 }
 
+TEST_F(Editing, ALineGoesRoundAStreetThatIsGoneAndComesBackWithIt) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 420);
+    Click({-67, 0, -2});
+    Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"");
+    const auto line = [&] { return stage->FindFirst<TrafficPublicRoute>(); };
+    const float metres = line()->Length();
+    // The street in which the line was begun, and another one of its block.
+    for (const auto& [from, to] : {std::pair(Vec3(-110, 0, 0), Vec3(-14, 0, 0)), {{0, 0, -110}, {0, 0, -14}}}) {
+        Click((from + to) * 0.5f + Vec3(2, 0, -2));
+        Do("press Delete\nsee \"goes another way now\"");
+        EXPECT_GT(line()->Length(), metres + 200) << "round the next block, too";
+        Draw({from, to});
+        EXPECT_NEAR(line()->Length(), metres, 3);
+        Do("click \"Undo\"\nwait 0.05\nclick \"Undo\"");
+        EXPECT_NEAR(line()->Length(), metres, 0.1f);
+    }
+}
+
+TEST_F(Editing, ALineRunsAgainOnceAnotherStreetClosesItsRing) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 420);
+    Draw({{-60, 0, -60}, {-60, 0, 60}, {60, 0, 60}, {60, 0, -60}, {-60, 0, -60}});
+    for (const float end : {110.0f, -110.0f}) Draw({{0, 0, std::copysign(60.0f, end)}, {0, 0, end}});
+    Click({-62, 0, 20});
+    Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"");
+    const auto length = [&] { return stage->FindFirst<TrafficPublicRoute>()->Length(); };
+    const float metres = length();
+    Click({-62, 0, -20});
+    Do("press Delete\nsee \"Join its streets to a ring\"");
+    EXPECT_EQ(length(), 0);
+    Do("press Control Z\nwait 0.05\npress Control Shift Z");
+    Draw({{0, 0, 110}, {-130, 0, 110}, {-130, 0, -110}, {0, 0, -110}});
+    EXPECT_GT(length(), metres);
+}
+
 TEST_F(Editing, TramsRunOnRailsInAStreetThatWasDrawnAndAStopLeavesItsRulesAlone) {
     DrawStreet();
     Show({150, 0, 150}, 300);
