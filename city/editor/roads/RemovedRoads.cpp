@@ -1,5 +1,6 @@
 // What is removed, and what becomes of the streets around it.
 #include "city/editor/roads/PickedRoads.h"
+#include "city/editor/roads/RoadFaults.h"
 #include "city/editor/roads/StreetEnds.h"
 #include "city/road/DrawnEnd.h"
 #include "city/road/NeighbourStreets.h"
@@ -100,15 +101,7 @@ static void TellOfOpenEnds(const std::vector<MovedEnd>& ends) {
     for (const auto& [end, before, rotation] : ends) {
         // At a stop, a line says that no street leads on.
         if (!end || IsStop(end.Get()) || NeighbourOf(*end) || Distance(end->Owner().Position(), before) > SamePlace) continue;
-        const Vec3 place = end->Owner().Position();
-        if (end->HasLeftLanes()) {
-            Log::Information("{} leads nowhere now: cars vanish at {:.0f}, {:.0f}. Lead it on, or delete it, too.",
-                             PathInScene(*Ref(CreatorOf(*end))), place.x, place.z);
-        } else {
-            Log::Information(
-                "{} has lost the street before it: no cars come to {:.0f}, {:.0f}. Lead one there, or delete it, too.",
-                PathInScene(*Ref(CreatorOf(*end))), place.x, place.z);
-        }
+        TellOfOpenEnd(*end);
     }
 }
 

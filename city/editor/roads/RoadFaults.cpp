@@ -84,9 +84,30 @@ void RoadFaults::TellAll(const Stage& stage) {
     WarnOfVehicles(stage);
 }
 
+void TellOfOpenEnd(const TrafficNode& end) {
+    const std::string segment = PathInScene(*Ref(end.Owner().GetInParents<RoadSegmentCreator>()));
+    const Vec3 place = end.Owner().Position();
+    if (end.HasLeftLanes()) {
+        Log::Information("{} leads nowhere now: cars vanish at {:.0f}, {:.0f}. Lead it on, or delete it.", segment, place.x,
+                         place.z);
+    } else {
+        Log::Information("{} has lost the street before it: no cars come to {:.0f}, {:.0f}. Lead one there, or delete it.",
+                         segment, place.x, place.z);
+    }
+}
+
+// A drawn street may end anywhere, but nobody wants half a corner.
+static void WarnOfOpenCorner(const RoadSegmentCreator& corner) {
+    const std::vector<TrafficNode*> ends = corner.Arms();
+    if (ends.size() != 2 || corner.drawnStreet.CustomPath() || corner.HasParkingPlaces()) return;
+    for (const int end : {0, 1})
+        if (!NeighbourOf(*ends[end]) && NeighbourOf(*ends[1 - end])) TellOfOpenEnd(*ends[end]);
+}
+
 void RoadFaults::TellUnfinished(const Stage& stage) {
     WarnOfEmptyLines(stage);
     for (const RoadSegmentCreator* junction : stage.FindAll<RoadSegmentCreator>()) {
+        WarnOfOpenCorner(*junction);
         const std::vector<TrafficNode*> arms = junction->Arms();
         if (arms.size() < 3 || std::ranges::any_of(arms, [](const TrafficNode* arm) { return NeighbourOf(*arm); })) continue;
         Log::Warning("No cars come to {}: no street leads there. Draw one, or \"Connect and bake\".", PathInScene(*junction));

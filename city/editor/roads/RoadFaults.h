@@ -14,6 +14,10 @@ class Stage;
 
 namespace city {
 
+class TrafficNode;
+
+void TellOfOpenEnd(const TrafficNode& end);  // of a street or a corner
+
 // What traffic could not cope with. A designer reads of a fault in the moment in which he makes it, and no second time before
 // he saves.
 class RoadFaults {

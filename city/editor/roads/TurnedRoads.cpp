@@ -78,6 +78,7 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
         throw ChangeRefused("The streets of this junction have no room to follow it there, so nothing was turned.");
     lostByTurns_ = std::move(streets);
     for (const StreetToTurn& street : lostByTurns_) {
+        street.End->hasLostStreet = true;
         const Vec3 place = street.End->Owner().Position();
         Log::Warning("Turned so, {} has no arm for its street from {:.0f}, {:.0f}. Turn it on, or draw it anew.",
                      PathInScene(junction), place.x, place.z);

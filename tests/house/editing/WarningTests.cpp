@@ -164,6 +164,13 @@ TEST_F(Editing, AnArmWhoseStreetWentWithAnotherJunctionIsNamed) {
     EXPECT_TRUE(log.Contains("No street leads on")) << "and again when it is saved";
 }
 
+TEST_F(Editing, ACornerThatATurnHasCutOffIsNamedWhenTheSceneIsSaved) {
+    Open("Scenes/SmallCity");
+    Show({60, 0, 60}, 400);
+    Click({124, 0, 0});
+    Do("press T\nsee \"Turn it on, or draw it anew\"\npress F5\nsee \"TurnRoad1#3 leads nowhere now\"");
+}
+
 TEST_F(Editing, WhatWasBegunAndLeadsNowhereIsNamedWhenTheSceneIsSaved) {
     Open("Mine/Town");
     Do("click \"Place\"");
