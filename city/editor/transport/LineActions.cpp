@@ -55,9 +55,6 @@ EDIT_ACTION(
     TrafficPublicRoute, "Begin anew", [](TrafficPublicRoute& line) { TakePen().BeginAnew(line); },
     [](TrafficPublicRoute& line) { return !line.waymarks.empty(); });
 bool HasBuses(const TrafficPublicRoute& line) { return line.trafficPublicType == TrafficPublicType::Bus; }
-bool RunsOnTracks(const TrafficPublicRoute& line) {
-    return std::ranges::any_of(line.routes, [](const Ref<Path>& path) { return path && IsTrack(*path); });
-}
 
 EDIT_ACTION(
     TrafficPublicRoute, "Run trams", [](TrafficPublicRoute& line) { LinePen::RunTrams(line, true); }, HasBuses);

@@ -1,5 +1,6 @@
 #include "city/editor/transport/LinePen.h"
 
+#include "city/road/RoadPicture.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/TrafficNode.h"
 #include "city/traffic/TrafficSpawnUtils.h"
@@ -55,6 +56,8 @@ std::string NameOfVehicle(const TrafficPublicRoute& line) {
                                                               : line.vehicle;
 }
 
+bool IsTram(const CarPrefabPair& vehicle) { return HasAny(vehicle.TrafficGroup(), TrafficGroupType::Tram); }
+
 // Those that take passengers.
 std::vector<CarPrefabPair> VehiclesOf(const TrafficPublicRoute& line) {
     const VehicleDataCollection* models = line.vehicleDataCollection.Get();
@@ -99,8 +102,7 @@ void LinePen::AfterChange(TrafficPublicRoute& line, std::string_view field) {
     const std::vector<CarPrefabPair> vehicles = VehiclesOf(line);
     const auto vehicle = std::ranges::find(vehicles, NameOfVehicle(line), &CarPrefabPair::ID);
     if (vehicle == vehicles.end()) return;
-    const bool isTram = HasAny(vehicle->TrafficGroup(), TrafficGroupType::Tram);
-    const TrafficPublicType type = isTram ? TrafficPublicType::Train : TrafficPublicType::Bus;
+    const TrafficPublicType type = IsTram(*vehicle) ? TrafficPublicType::Train : TrafficPublicType::Bus;
     if (type != line.trafficPublicType) SetType(line, type);
 }
 
@@ -192,6 +194,14 @@ void LinesInChange::Tell(const Line& before) {
     }
 }
 
+bool RunsOnTracks(const TrafficPublicRoute& line) {
+    return std::ranges::any_of(line.routes, [](const Ref<Path>& path) { return path && IsTrack(*path); });
+}
+
+void MatchRails(const Stage& stage) {
+    for (TrafficPublicRoute* line : stage.FindAll<TrafficPublicRoute>()) LinePen::AfterChange(*line, "vehicle");
+}
+
 void WarnOfEmptyLines(const Stage& stage) {
     for (const TrafficPublicRoute* line : stage.FindAll<TrafficPublicRoute>())
         if (!line->IsWhole()) Log::Warning("{}", WhyNothingRuns(*line));
@@ -200,11 +210,14 @@ void WarnOfEmptyLines(const Stage& stage) {
 void WarnOfVehicles(const Stage& stage) {
     for (const TrafficPublicRoute* line : stage.FindAll<TrafficPublicRoute>()) {
         if (!line->vehicleDataCollection || line->routes.empty()) continue;
-        const std::vector<CarPrefabPair> fit = VehiclesOf(*line);
+        std::vector<CarPrefabPair> fit = VehiclesOf(*line);
         const std::string name = NameOfVehicle(*line);
+        const bool isForPassengers = std::ranges::count(fit, name, &CarPrefabPair::ID) > 0;
+        if (RunsOnTracks(*line)) std::erase_if(fit, std::not_fn(IsTram));
         if (std::ranges::count(fit, name, &CarPrefabPair::ID)) continue;
-        Log::Warning("Nothing runs on {}: \"{}\" is no vehicle for passengers. Choose one of these: {}.", PathInScene(*line),
-                     name, fmt::join(fit | std::views::transform(&CarPrefabPair::ID), ", "));
+        Log::Warning("{}{}: \"{}\" is no vehicle for {}. Choose one of these: {}.", isForPassengers ? "" : "Nothing runs on ",
+                     PathInScene(*line), name, isForPassengers ? "tracks" : "passengers",
+                     fmt::join(fit | std::views::transform(&CarPrefabPair::ID), ", "));
     }
 }
 

@@ -185,6 +185,7 @@ Scene* EditingView::LoadWithoutBuilding(const std::function<Scene*()>& load) {
     Scene* scene = load();
     stage.OnSceneBuilding.Remove(listener);
     for (SceneBuilder* builder : builders) builder->SetEnabled(true);
+    MatchRails(stage);
     return scene;
 }
 

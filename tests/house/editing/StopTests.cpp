@@ -7,6 +7,7 @@
 #include "engine/render/MeshComponents.h"
 #include "tests/house/editing/Editing.h"
 
+#include <fstream>
 #include <set>
 
 namespace city {
@@ -202,6 +203,21 @@ TEST_F(Editing, ALineHasRailsWhileItsVehicleNeedsThem) {
         Do(fmt::format("click \"Traffic public type\"\nclick \"{}\"", type));
         expectRails(std::string(type) == "Train");
     }
+
+    ASSERT_TRUE(view->Save("Mine/Town"));
+    stage.reset();
+    const std::string file = Assets::Root() + "/Mine/Town.scene";
+    std::ifstream saved(file);
+    std::string text((std::istreambuf_iterator(saved)), {});
+    text.replace(text.find("LineBus"), 7, "Tram");  // as earlier versions left it
+    std::ofstream(file) << text;
+    Open("Mine/Town");
+    const auto& opened = *stage->FindFirst<TrafficPublicRoute>();
+    EXPECT_TRUE(std::ranges::all_of(opened.routes, [](const Ref<Path>& path) { return path->rail; }));
+    for (const Ref<Path>& path : opened.routes) path->trafficGroupMask.TrafficGroupAllowed = TrafficGroupType::Tram;
+    view->Pick(stage->FindFirst<TrafficPublicRoute>());
+    Set("Vehicle", "LineBus");
+    Do("see \"\\\"LineBus\\\" is no vehicle for tracks. Choose one of these: Tram, Train\"");
 }
 
 TEST_F(Editing, ALineThatBeganAsAnEmptyObjectGetsBuses) {
