@@ -1,6 +1,6 @@
 #include "city/editor/roads/Branch.h"
 
-#include "city/editor/roads/StreetEnds.h"
+#include "city/road/DrawnEnd.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadSegmentCreator.h"
@@ -56,7 +56,7 @@ bool Branch::HasStreetBeside(const Vec3& towards) const {
         road_->Arms(), [&](const TrafficNode* arm) { return NeighbourOf(*arm) && Dot(arm->Owner().Forward(), way) > inLine; });
 }
 
-TrafficNode* Branch::ArmTowards(const Vec3& towards, std::vector<Ref<TrafficNode>>& added) const {
+TrafficNode* Branch::ArmTowards(const Vec3& towards, std::vector<NewArm>& added) const {
     if (!road_) return nullptr;
     if (TrafficNode* free = FreeArm(towards)) return free;
     // What two streets left of a junction is one, too.
@@ -64,10 +64,18 @@ TrafficNode* Branch::ArmTowards(const Vec3& towards, std::vector<Ref<TrafficNode
     const bool isJunction = arms.size() > 2 || std::ranges::all_of(arms, &TrafficNode::goesWithStreet);
     const bool isMadeByHand = road_->IsCustom(/*includeStraight=*/false);
     if ((isJunction || !isMadeByHand) && !road_->HasParkingPlaces()) {
+        std::vector<MovedEnd> others;
+        const auto remember = [&](TrafficNode& node) {
+            others.push_back({node, node.Owner().Position(), node.Owner().Rotation()});
+        };
+        for (TrafficNode* other : arms) {
+            remember(*other);
+            if (const auto end = DrawnEnd::Of(NeighbourOf(*other))) remember(end->Node());
+        }
         TrafficNode* arm = road_->AddArm(towards);
         if (!arm) return nullptr;
         arm->goesWithStreet = isJunction;  // what was a bend has lanes of its own now, and needs a free arm
-        added.emplace_back(arm);
+        added.push_back({arm, std::move(others)});
         return arm;
     }
     Log::Information("No street can join {}, whose lanes were made by hand. Join the road beside it.", PathInScene(*road_));

@@ -1,8 +1,14 @@
 #pragma once
 
 #include "city/editor/roads/RoadTools.h"
+#include "city/editor/roads/StreetEnds.h"
 
 namespace city {
+
+struct NewArm {
+    Ref<TrafficNode> Node;
+    std::vector<MovedEnd> Others;  // of its junction, which grows for it, and the ends of its streets, which give way
+};
 
 // What a click means on a road that another street shall join.
 class Branch {
@@ -15,7 +21,7 @@ public:
     Vec3 PlaceFrom(const Vec3& from) const;
     // Of a junction, or a bend that becomes one: a free one, or a new one, which is added to the list. Null, after a line in
     // the log, where the road takes none.
-    TrafficNode* ArmTowards(const Vec3& towards, std::vector<Ref<TrafficNode>>& added) const;
+    TrafficNode* ArmTowards(const Vec3& towards, std::vector<NewArm>& added) const;
     // Whether a street leaves the junction in nearly the same direction, so that another one would lie upon it or beside it.
     static constexpr int LeastAngle = 15;  // degrees between them
     bool HasStreetBeside(const Vec3& towards) const;

@@ -103,7 +103,7 @@ std::vector<StreetPart> FindPartsBetweenJunctions(const RoadSegmentCreator& stre
 
 // A free arm, or a new one. Two parts can't have the same.
 static TrafficNode* TakeArm(const Branch& junction, const Vec3& towards, std::set<const TrafficNode*>& taken,
-                            std::vector<Ref<TrafficNode>>& added) {
+                            std::vector<NewArm>& added) {
     TrafficNode* arm = junction.ArmTowards(towards, added);
     if (!arm || !taken.insert(arm).second) return nullptr;
     arm->hasLostStreet = true;  // two that face each other are joined by their part, and not by themselves
@@ -142,11 +142,14 @@ TakenArms TakeArms(std::vector<StreetPart>& parts) {
     return arms;
 }
 
-void RemoveArmsWithoutStreet(std::span<const Ref<TrafficNode>> arms) {
-    for (const Ref<TrafficNode>& arm : arms) {
+void RemoveArmsWithoutStreet(std::span<const NewArm> arms) {
+    for (const auto& [arm, others] : arms | std::views::reverse) {
         if (!arm || NeighbourOf(*arm)) continue;
         auto& junction = *arm->Owner().GetInParents<RoadSegmentCreator>();
         junction.DestroyNode(*arm);
+        for (const auto& [other, place, rotation] : others)
+            if (other) other->Owner().GetInParents<RoadSegmentCreator>()->MoveTrafficNode(*other, place, rotation);
+        junction.SpreadArms();  // another new one may have a street
         junction.RebuildJunction();
     }
 }

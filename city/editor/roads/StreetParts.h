@@ -25,11 +25,11 @@ std::vector<StreetPart> FindPartsBetweenJunctions(const RoadSegmentCreator& stre
 bool LiesOnOtherStreets(std::span<const Vec3> line, const RoadSegmentCreator& street);  // all along
 
 struct TakenArms {
-    std::vector<Ref<TrafficNode>> New;
+    std::vector<NewArm> New;
     std::string Fault;  // of a street that would lead there; empty: it has none
 };
 // Leads each part from arm to arm. Nothing is changed where a junction has no room for them.
 TakenArms TakeArms(std::vector<StreetPart>& parts);
-void RemoveArmsWithoutStreet(std::span<const Ref<TrafficNode>> arms);
+void RemoveArmsWithoutStreet(std::span<const NewArm> arms);  // their junctions shrink again
 
 }  // namespace city

@@ -227,7 +227,10 @@ void StreetPen::BeginStreet(RoadTools& tools) {
 
 void StreetPen::TakeBack() {
     wasRefused_ = false;
-    if (endsAt_ && endsAt_->goesWithStreet) RemoveArmsWithoutStreet(std::array{endsAt_});
+    if (endsAt_ && !newArms_.empty() && newArms_.back().Node == endsAt_) {
+        RemoveArmsWithoutStreet(std::span(newArms_).last(1));
+        newArms_.pop_back();
+    }
     endsAt_ = nullptr;
     points_.pop_back();
     street_->drawnStreet.SetCustomPath(continues_ ? before_.back() : points_);
@@ -285,7 +288,7 @@ void StreetPen::End(RoadTools& tools) {
 // They get the lanes of their streets, unless the next junction lies too near. They begin narrow: else streets that only just
 // fit between two junctions would be refused.
 void StreetPen::WidenNewArms(RoadTools& tools) const {
-    for (const Ref<TrafficNode>& arm : newArms_) {
+    for (const auto& [arm, others] : newArms_) {
         const TrafficNode* end = arm ? NeighbourOf(*arm) : nullptr;
         if (!end || end->laneCount <= arm->laneCount) continue;
         const int before = std::exchange(arm->laneCount, end->laneCount);
@@ -338,7 +341,7 @@ void StreetPen::EndInParts(RoadTools& tools, std::vector<StreetPart> parts) {
         EndWhole(tools, parts[i].Line);
         if (wasRefused_) {  // the rest of the line can be led elsewhere from here
             if (next) tools.Placer().DestroySegment(*next->Owner().Get<RoadSegment>());
-            std::erase(arms.New, startsAt_);
+            std::erase_if(arms.New, [&](const NewArm& arm) { return arm.Node == startsAt_; });
             endsAt_ = whole.endsAt_;
             points_.resize(1);
             points_.insert(points_.end(), whole.points_.begin() + static_cast<std::ptrdiff_t>(parts[i].Next),

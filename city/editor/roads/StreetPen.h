@@ -79,10 +79,10 @@ private:
     std::vector<std::vector<Vec3>> before_;  // the line that is continued, before each point
     std::optional<int> end_;                 // of that line
     Ref<RoadSegmentCreator> street_;
-    Ref<TrafficNode> startsAt_, endsAt_;     // of other roads
-    std::vector<Ref<TrafficNode>> newArms_;  // of junctions that were there
-    std::optional<Branch> start_;            // until a second click says in which way
-    bool startsOnStreet_ = false;            // which gets a junction there
+    Ref<TrafficNode> startsAt_, endsAt_;  // of other roads
+    std::vector<NewArm> newArms_;         // of junctions that were there
+    std::optional<Branch> start_;         // until a second click says in which way
+    bool startsOnStreet_ = false;         // which gets a junction there
 };
 
 }  // namespace city

@@ -47,7 +47,7 @@ private:
 
 bool RunsOnTracks(const TrafficPublicRoute& line);  // which no car uses
 void MatchRails(const Stage& stage);                // in a scene of the time when a line of trams could lack them
-void WarnOfEmptyLines(const Stage& stage);  // which have lost a street, or never got one
-void WarnOfVehicles(const Stage& stage);    // that cannot run on their line
+void WarnOfEmptyLines(const Stage& stage);          // which have lost a street, or never got one
+void WarnOfVehicles(const Stage& stage);            // that cannot run on their line
 
 }  // namespace city

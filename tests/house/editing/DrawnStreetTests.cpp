@@ -127,11 +127,18 @@ TEST_F(Editing, AStreetLeadsThroughJunctionsThatAreThere) {
     EXPECT_FALSE(log.Contains("a one-way street against them"));
     Do("press Control Z");
 
-    // The arm for a street that is led elsewhere goes.
+    // The arm for a street that is led elsewhere goes, and its junction is as large as before.
+    const auto placesAt = [&](const Vec3& place) {
+        std::vector<Vec3> places;
+        for (const TrafficNode* arm : armsAt(place)) places.push_back(arm->Owner().Position());
+        return places;
+    };
+    const std::vector<Vec3> before = placesAt(Zero);
     Draw({{-110, 0, 200}, {-20, 0, 200}, {-30, 0, 80}, Zero});
     Do("see \"no junction fits\"\npress Control Z\npress Control Z\npress Return");
     EXPECT_FALSE(view->Pen().IsDrawing());
     expectArms(Zero, 4);
+    ExpectAlike(placesAt(Zero), before);
 
     // Behind the junction, it crosses another street too near a corner.
     const std::vector<Vec3> street{{-80, 0, 80}, {60, 0, -60}, {136, 0, -170}};
