@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/core/Health.h"
+#include "city/vehicles/CarDamage.h"
 #include "city/vehicles/Components.h"
 #include "engine/scene/Event.h"
 #include "engine/scene/SceneObject.h"
@@ -20,15 +21,6 @@ struct IHealth : ITakesDamage {
 
 protected:
     ~IHealth() = default;
-};
-
-// On a car: what a hit and its end look like.
-struct IHitReaction {
-    virtual void HandleHitReaction(const Vec3& hitPosition, const Vec3& hitDirection) = 0;
-    virtual void ActivateDeathVFX() = 0;
-
-protected:
-    ~IHitReaction() = default;
 };
 
 // A bullet spares who is of its own side.

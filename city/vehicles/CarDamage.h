@@ -44,6 +44,15 @@ struct CarHitReactionConfigReference {
 };
 class CarHitReactConfigAuthoring : public RecordConfig<CarHitReactionConfigReference, CarHitReactionConfig> {};
 
+// On the scene object of a car: what a hit and its end look like.
+struct IHitReaction {
+    virtual void HandleHitReaction(const Vec3& hitPosition, const Vec3& hitDirection) = 0;
+    virtual void ActivateDeathVFX() = 0;
+
+protected:
+    ~IHitReaction() = default;
+};
+
 // A band of the share of its health that a car has lost.
 struct EngineStateData {
     float MinHp = 0, MaxHp = 0;

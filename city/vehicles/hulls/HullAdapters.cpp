@@ -2,6 +2,8 @@
 
 #include "city/core/CullPhysics.h"
 #include "city/core/DefaultWorldUtils.h"
+#include "city/core/Health.h"
+#include "city/vehicles/CarDamage.h"
 #include "engine/audio/AudioSource.h"
 #include "engine/base/Log.h"
 #include "engine/entities/Transforms.h"
@@ -50,6 +52,11 @@ bool DoesTheSwitching(const Component& component) {
            dynamic_cast<const ScriptSwitcher*>(&component) || dynamic_cast<const HybridComponentRootBehaviour*>(&component);
 }
 
+// Switched on again, it would make a wreck look and be as new.
+bool KeepsDamage(const Component& component) {
+    return dynamic_cast<const ITakesDamage*>(&component) || dynamic_cast<const IHitReaction*>(&component);
+}
+
 // Renderers, bodies and the like are the engine's own.
 bool IsScript(const Component& component) { return !component.Type().FullName.starts_with("engine::"); }
 
@@ -94,7 +101,8 @@ void PhysicsSwitcher::SwitchPhysics(bool on) {
 
 void ScriptSwitcher::Reset() {
     scripts = EnabledBelow<Component>(Owner());
-    std::erase_if(scripts, [](const Ref<Component>& one) { return !IsScript(*one) || DoesTheSwitching(*one); });
+    std::erase_if(scripts,
+                  [](const Ref<Component>& one) { return !IsScript(*one) || DoesTheSwitching(*one) || KeepsDamage(*one); });
     audioSources = EnabledBelow<AudioSource>(Owner());
 }
 

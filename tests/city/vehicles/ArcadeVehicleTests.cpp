@@ -107,7 +107,9 @@ TEST(ArcadeCars, RestWhileSwitchedOffAndKeepTheirAdapter) {
     TestTrack track;
     auto& scripts = *track.Car.Get<ScriptSwitcher>();
     auto& physics = *track.Car.Get<PhysicsSwitcher>();
+    const auto listed = scripts.scripts;
     scripts.Reset();
+    EXPECT_EQ(scripts.scripts, listed) << "the content keeps what Reset finds";
 
     SceneObject& trailer = track.Objects.Create("Trailer", &track.Car);
     trailer.SetLocalPosition({0, 1, -5});
