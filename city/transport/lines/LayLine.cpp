@@ -281,7 +281,7 @@ void TrafficRoute::MoveWaymarks() {
 }
 
 bool TrafficRoute::HasStreetBack() const {
-    return std::ranges::any_of(waymarks, [&](const Waymark& mark) { return !mark.Street && PathAt(GetStage(), mark); });
+    return std::ranges::any_of(waymarks, [&](const Waymark& mark) { return !FindStreet(mark) && PathAt(GetStage(), mark); });
 }
 
 void TrafficRoute::MarkLostStreets(std::span<const Ref<Path>> before) {

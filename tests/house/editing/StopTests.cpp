@@ -114,6 +114,17 @@ TEST_F(Editing, ALineGoesRoundAStreetThatIsGoneAndComesBackWithIt) {
     }
 }
 
+TEST_F(Editing, ALineThatGoesRoundServesTheStopsThatAreLeft) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 420);
+    Click({-67, 0, -2});
+    Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"");
+    Click({-2, 0, -62});
+    Do("click \"Add a stop here\"\nsee \"1 stop\"");
+    Click({-62, 0, -122});
+    Do("press Delete\nsee \"goes another way now\"\nsee \", 1 stop.\"");  // a shorter way round would miss it
+}
+
 TEST_F(Editing, ALineRunsAgainOnceAnotherStreetClosesItsRing) {
     Open("Mine/New");
     Show({0, 0, 0}, 420);
