@@ -286,7 +286,7 @@ bool TrafficRoute::HasStreetBack() const {
 
 void TrafficRoute::MarkLostStreets(std::span<const Ref<Path>> before) {
     for (const Waymark& lost : streetsOnCourse) {
-        if (before[*lost.Street] || FindStreet(lost)) continue;
+        if (before[*lost.Street] || PathAt(GetStage(), lost)) continue;
         const auto next = std::ranges::find_if(waymarks, [&](const Waymark& mark) { return mark.Street > lost.Street; });
         waymarks.insert(next, lost);
     }
