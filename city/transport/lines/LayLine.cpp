@@ -212,8 +212,7 @@ bool LayLine(TrafficRoute& route, std::span<Path* const> streets) {
         paths.push_back(&street);
         if (AreSideBySide(street, next) && (hasLeft || !closes)) continue;
         hasLeft = true;
-        auto way = FindWay(street, next, course, taken);
-        if (!way) way = FindWay(street, next, course, taken, LaneChanges::OnTheWay);
+        const auto way = FindWay(street, next, course, taken, LaneChanges::OnTheWay);
         if (!way) {
             if (const Path* beside = streets.size() == 1 ? FindRingBeside(street, course) : nullptr) {
                 const Vec3 place = beside->StartPosition();
