@@ -70,6 +70,7 @@ TrafficNode* RoadSegmentCreator::AddArm(const std::optional<Vec3>& towards) {
                          PathInScene(*this));
         return nullptr;
     }
+    const auto before = std::tuple(roadSegmentType, customTrafficNodeSettings, crosswalks.customPedestrianNodesData);
     ConvertToCustom();
     TrafficNode* arm = AddTrafficNode();
     if (!arm) return nullptr;
@@ -81,6 +82,7 @@ TrafficNode* RoadSegmentCreator::AddArm(const std::optional<Vec3>& towards) {
         Log::Information("No further street fits at {}: it needs more room than there is up to the next {} at {:.0f}, {:.0f}.",
                          PathInScene(*this), hasPlaces ? "street with parking places" : "junction", place.x, place.z);
         DestroyNode(*arm);
+        std::tie(roadSegmentType, customTrafficNodeSettings, crosswalks.customPedestrianNodesData) = before;
         return nullptr;
     }
     SpreadArms();

@@ -411,7 +411,7 @@ TEST_F(Editing, AStreetWithParkingPlacesGivesWayToAJunctionThatGrowsOrHoldsIt) {
             Open("Scenes/SmallCity");
             Show({0, 0, -40}, 200);
             Click({2, 0, isNear ? -30 : -60});
-            Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\npress Escape\npress Escape");
+            Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\npress Escape\npress Escape\npress F5");
             const std::vector<float> before = FromLane();
             Click(getsArm ? Zero : Vec3(-12, 0, 0));
             if (getsArm) Do("click \"Add an arm\"");
@@ -419,6 +419,7 @@ TEST_F(Editing, AStreetWithParkingPlacesGivesWayToAJunctionThatGrowsOrHoldsIt) {
             Do(fmt::format("{} \"{}\"", isNear ? "see" : "gone",
                            getsArm ? "No further street fits" : "has no room for these lanes"));
             ExpectEqual(FromLane(), before);
+            EXPECT_EQ(view->HasUnsavedChanges(), !isNear) << "what was refused leaves nothing behind";
         }
     }
     EXPECT_FALSE(log.Contains("has a kink"));
