@@ -107,6 +107,11 @@ std::optional<std::vector<Path*>> FindWay(Path& from, const Path& to, const Cour
     while (!open.empty()) {
         const Step step = open.top();
         open.pop();
+        if (step.At == &to && step.Before) {
+            std::vector<Path*> way;
+            for (Path* path = step.Before; path != &from; path = before[path]) way.insert(way.begin(), path);
+            return way;
+        }
         if (!before.emplace(step.At, step.Before).second) continue;
         const std::span<const Ref<Path>> waysOn = WaysOn(*step.At);
         std::vector<Path*> next(waysOn.size());
@@ -115,12 +120,10 @@ std::optional<std::vector<Path*>> FindWay(Path& from, const Path& to, const Cour
         if (changes == LaneChanges::OnTheWay && step.Before && !AreSideBySide(*step.Before, *step.At))
             std::ranges::copy(LanesToChangeTo(*step.At), std::back_inserter(next));
         for (size_t i = 0; i < next.size(); ++i) {
-            if (next[i] == &to) {
-                std::vector<Path*> way;
-                for (Path* path = step.At; path != &from; path = before[path]) way.insert(way.begin(), path);
-                return way;
-            }
-            if (!next[i] || !IsThroughRoad(*next[i]) || before.contains(next[i]) || taken.contains(next[i])) continue;
+            const auto isOpen = [&](const Path& path) {
+                return IsThroughRoad(path) && !before.contains(&path) && !taken.contains(&path);
+            };
+            if (!next[i] || (next[i] != &to && !isOpen(*next[i]))) continue;
             const float cost = i < waysOn.size() ? CostOf(*next[i], course) : ForChange;
             open.push({step.Cost + cost, ++number, next[i], step.At});
         }
