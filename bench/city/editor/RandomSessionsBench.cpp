@@ -1,4 +1,5 @@
 #include "city/editor/EditingView.h"
+#include "city/pedestrians/PedestrianFigures.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/PathHelper.h"
@@ -33,6 +34,7 @@
 // prints what was done, and leaves the scene in the folder that it names.
 namespace city {
 
+struct PedestrianFiguresSystem;
 struct TrafficFiguresSystem;
 
 namespace {
@@ -304,7 +306,7 @@ std::vector<std::string> Warnings(const LogCapture& log) {
     return lines;
 }
 
-// As TrafficFiguresSystem tells them.
+// As the systems tell them that count figures.
 std::vector<std::string> Mishaps(const LogCapture& log) {
     std::vector<std::string> lines;
     for (const LogLine& line : log.Lines()) {
@@ -389,8 +391,10 @@ void Session(benchmark::State& state, bool onlyStreets) {
         CityRun city({.RoadsFile = "Mine/Town", .Cars = 50, .People = 100});
         city.Start();
         World::Default().CreateSystem<TrafficFiguresSystem>();
+        World::Default().CreateSystem<PedestrianFiguresSystem>();
         city.Run(600);
         const TrafficFigures& is = city.Entities().Single<TrafficFigures>();
+        const PedestrianFigures& people = city.Entities().Single<PedestrianFigures>();
         warnings = Warnings(log);
         mishaps = Mishaps(log);
         unexplained = Unexplained(warnings, mishaps);
@@ -401,6 +405,9 @@ void Session(benchmark::State& state, bool onlyStreets) {
                           {"stuck", is.Stuck},
                           {"removed_stuck", is.RemovedStuck},
                           {"off_road", is.OffRoad},
+                          {"people_stuck", people.Stuck},
+                          {"people_run_over", people.RunOver},
+                          {"people_in_houses", people.InHouses},
                           {"unexplained", unexplained.size()}};
     }
     if (!mishaps.empty() || !unexplained.empty()) {
