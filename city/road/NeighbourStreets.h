@@ -30,9 +30,9 @@ bool HasKink(const Path& way);
 // control points: one that a designer has shaped stays as it is.
 void BendToNeighbour(Path& street, std::span<const Vec3> before);
 
-// The pavements of two segments join in a straight line, which leads over the road where the street between them bends. Nobody
-// walks there.
-void RemoveWalkwaysOnStreets(const std::vector<TrafficNode*>& nodes);
+// The pavements of two segments join in a straight line. Where the street between them bends, that leads over the road, and
+// they run along the street instead. Nobody walks there if the bend leaves no room for them.
+void LeadPavementsRoundBends(const std::vector<TrafficNode*>& nodes);
 
 // A node has one street. Where a segment was placed beside it, two others may see the same node, and their lanes would lie upon
 // each other: only that one keeps its street to which the node itself leads. Gives a line for each one that went.

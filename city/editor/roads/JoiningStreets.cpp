@@ -27,8 +27,8 @@ bool HasOutdatedStreet(const TrafficNode& node, const RoadParent& roads) {
     return paths != std::max(node.laneCount, end->laneCount) || (facing && distanceTo(*facing) < distanceTo(*end));
 }
 
-// Where a road loses lanes, its cars would drift together over its whole length, and touch; where it bends, nobody could walk
-// along it. This is the line on which all of them keep side by side, until lanes merge as before the end of a drawn street.
+// Where a road loses lanes, its cars would drift together over its whole length, and touch. This is the line on which all of
+// them keep side by side, until lanes merge as before the end of a drawn street. One that bends gets such a street, too.
 struct JoiningStreet {
     std::vector<Vec3> Line;
     const TrafficNode* Wide;

@@ -95,8 +95,8 @@ static bool WarnOfTightBend(const TrafficNode& node) {
     if (!end || AreInLine(node, *end) || !BusesTouchBetween(node, *end)) return false;
     const Vec3 first = node.Owner().Position(), last = end->Owner().Position();
     Log::Warning(
-        "The street from {} has no room for its bends at {:.0f}, {:.0f} and at {:.0f}, {:.0f}: buses touch there, and nobody "
-        "walks along it. Move its ends into line, or farther apart.",
+        "The street from {} has no room for its bends at {:.0f}, {:.0f} and at {:.0f}, {:.0f}: buses touch there. Move "
+        "its ends into line, or farther apart.",
         PathInScene(node), first.x, first.z, last.x, last.z);
     return true;
 }
@@ -111,7 +111,7 @@ static void WarnOfLongMerge(const TrafficNode& node) {
     const Vec3 place = end->Owner().Position();
     Log::Warning(
         "The street from {} loses lanes all along to its end at {:.0f}, {:.0f}, and cars touch. {}\"Connect and bake\" mends it.",
-        PathInScene(node), place.x, place.z, AreInLine(node, *end) ? "" : "Move its ends into line, and ");
+        PathInScene(node), place.x, place.z, AreInLine(node, *end) ? "" : "Move its ends into line or farther apart, and ");
 }
 
 // Nothing leads on for those who come to its end.

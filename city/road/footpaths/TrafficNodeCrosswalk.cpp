@@ -11,6 +11,7 @@ namespace city {
 COMPONENT(TrafficNodeCrosswalk) {
     field("pedestrianNode1", &TrafficNodeCrosswalk::pedestrianNode1);
     field("pedestrianNode2", &TrafficNodeCrosswalk::pedestrianNode2);
+    field("pavement", &TrafficNodeCrosswalk::pavement);
     field("crossWalkOffset", &TrafficNodeCrosswalk::crossWalkOffset).Unit("m");
 }
 
@@ -27,6 +28,16 @@ void TrafficNodeCrosswalk::Connect(TrafficNodeCrosswalk& other) {
 void TrafficNodeCrosswalk::Disconnect(TrafficNodeCrosswalk& other) {
     if (pedestrianNode1) pedestrianNode1->RemoveConnection(other.pedestrianNode2.Get());
     if (pedestrianNode2) pedestrianNode2->RemoveConnection(other.pedestrianNode1.Get());
+    ClearPavement();
+    other.ClearPavement();
+}
+
+void TrafficNodeCrosswalk::ClearPavement() {
+    for (const Ref<PedestrianNode>& node : std::exchange(pavement, {})) {
+        if (!node) continue;
+        node->Disconnect();
+        DestroyNow(&node->Owner());
+    }
 }
 
 void TrafficNodeCrosswalk::SwitchConnectionState(bool hasConnection) {

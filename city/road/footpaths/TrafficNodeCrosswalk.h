@@ -3,6 +3,8 @@
 #include "city/road/RoadTypes.h"
 #include "engine/scene/Component.h"
 
+#include <vector>
+
 namespace city {
 
 // The crosswalk in front of a traffic node, on the same object: a pedestrian node on each side of the road.
@@ -10,11 +12,15 @@ class TrafficNodeCrosswalk : public Component {
 public:
     Ref<PedestrianNode> pedestrianNode1;  // to the left of the node
     Ref<PedestrianNode> pedestrianNode2;  // to its right
-    Vec3 crossWalkOffset{0};              // x: away from the road's edge
+    // From here along the street to the next segment, where that bends: on the right of those who leave this one, and of a
+    // one-way street on both sides.
+    std::vector<Ref<PedestrianNode>> pavement;
+    Vec3 crossWalkOffset{0};  // x: away from the road's edge
 
     bool NodesEnabled() const;                  // both ends are there and active
     void Connect(TrafficNodeCrosswalk& other);  // to the crosswalk of a facing node, along both pavements
     void Disconnect(TrafficNodeCrosswalk& other);
+    void ClearPavement();
     void SwitchConnectionState(bool hasConnection);  // whether one can cross here
     void Connect() { SwitchConnectionState(true); }
     void Disconnect() { SwitchConnectionState(false); }

@@ -192,6 +192,7 @@ void TrafficNode::ClearPaths(std::vector<LaneArray>& lanes) {
 void TrafficNode::ClearExternalPaths() {
     ClearPaths(externalLanes);
     externalLanes.clear();
+    if (trafficNodeCrosswalk) trafficNodeCrosswalk->ClearPavement();
 }
 
 void TrafficNode::ForgetLostPaths() {

@@ -157,30 +157,6 @@ void BendToNeighbour(Path& street, std::span<const Vec3> before) {
     StreetBend::SlowDown(street);
 }
 
-static bool LiesOnStreet(const Vec3& start, const Vec3& end, const TrafficNode& node) {
-    constexpr float Clearance = 0.5f;  // metres beside the outermost lane
-    const auto isNear = [&](const Vec3& point) {
-        return Distance(PathHelper::NearestPoint(start, end, point), point) < node.laneWidth / 2 + Clearance;
-    };
-    bool lies = false;
-    TrafficNodeExtension::IterateExternalPaths(
-        node, [&](const Path& lane) { lies |= std::ranges::any_of(lane.WaypointPositions(), isNear); });
-    return lies;
-}
-
-void RemoveWalkwaysOnStreets(const std::vector<TrafficNode*>& nodes) {
-    for (const TrafficNode* node : nodes) {
-        const TrafficNode* end = EndOfStreet(*node);
-        if (!end || !node->CanConnectCrosswalkTo(end) || AreInLine(*node, *end)) continue;
-        const TrafficNodeCrosswalk &here = *node->trafficNodeCrosswalk, &there = *end->trafficNodeCrosswalk;
-        for (const auto& [from, to] : {std::pair(here.pedestrianNode1.Get(), there.pedestrianNode2.Get()),
-                                       {here.pedestrianNode2.Get(), there.pedestrianNode1.Get()}}) {
-            const Vec3 start = from->Owner().Position(), last = to->Owner().Position();
-            if (LiesOnStreet(start, last, *node) || LiesOnStreet(start, last, *end)) from->RemoveConnection(to);
-        }
-    }
-}
-
 std::vector<std::string> RemoveStreetsToTakenNodes(const std::vector<TrafficNode*>& nodes) {
     std::vector<std::string> removed;
     for (TrafficNode* node : nodes) {

@@ -57,7 +57,7 @@ void RoadParent::ConnectSegments(float waypointOffset, bool multiAngle, float ma
     JoinBothWays(settings);
     missingStreets_ = RemoveStreetsToTakenNodes(Owner().GetAllInChildren<TrafficNode>());
     std::ranges::move(RemoveStreetsThatCross(Owner().GetAllInChildren<RoadSegment>()), std::back_inserter(missingStreets_));
-    RemoveWalkwaysOnStreets(Owner().GetAllInChildren<TrafficNode>());
+    LeadPavementsRoundBends(Owner().GetAllInChildren<TrafficNode>());
     for (auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) {
         creator->JoinLanesLeftOver();  // earlier versions saved junctions with lanes that had lost their only way
         creator->OpenDeadEnds();
@@ -88,7 +88,7 @@ void RoadParent::Join(TrafficNode& node, TrafficNode& other) {
                                .ExternalSubNodes = externalSubNodes,
                                .Neighbour = to});
     }
-    RemoveWalkwaysOnStreets({&node, &other});
+    LeadPavementsRoundBends({&node, &other});
 }
 
 void RoadParent::ResetSegments() {

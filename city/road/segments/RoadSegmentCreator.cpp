@@ -279,6 +279,7 @@ void RoadSegmentCreator::DestroyNode(TrafficNode& node) {
         }
     }
     for (PedestrianNode* end : node.Owner().GetAllInChildren<PedestrianNode>(/*includeInactive=*/true)) end->Disconnect();
+    if (node.trafficNodeCrosswalk) node.trafficNodeCrosswalk->ClearPavement();
     if (auto* parking = Owner().Get<ParkingLineBuilder>()) parking->TryToRemoveNodeFromParkingLine(node);
     if (TrafficLightCrossroad* crossroad = FindCrossroad()) crossroad->RemoveNode(&node, /*includeRemoveFromAllNodes=*/true);
     lights.ForgetLightsOf(GetNodeIndex(node));

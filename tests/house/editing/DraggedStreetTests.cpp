@@ -1,5 +1,7 @@
 #include "city/editor/roads/RoadTools.h"
+#include "city/road/PedestrianNode.h"
 #include "city/road/RoadSegment.h"
+#include "city/road/footpaths/TrafficNodeCrosswalk.h"
 #include "tests/house/editing/Editing.h"
 
 namespace city {
@@ -463,6 +465,33 @@ TEST_F(Editing, WhatIsDraggedBackIsAsItWasDrawn) {
         Drag(now, now - offset);
         ExpectAlike(linesOf(), before, /*tolerance=*/0.02f);
     }
+}
+
+// Between two junctions, where nobody drew the street.
+TEST_F(Editing, PavementsFollowAStreetThatBendsWithItsJunction) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 480);
+    const size_t before = stage->FindAll<PedestrianNode>().size();
+    Click({0, 0, -124});
+    Set("Position", "40 0 -70");
+    size_t along = 0;
+    for (const TrafficNode* node : stage->FindAll<TrafficNode>()) {
+        const TrafficNode* end = EndOfStreet(*node);
+        if (!end || !node->CanConnectCrosswalkTo(end)) continue;
+        const PedestrianNode* last = node->trafficNodeCrosswalk->pedestrianNode2.Get();
+        std::vector<Ref<PedestrianNode>> pavement = node->trafficNodeCrosswalk->pavement;
+        along += pavement.size();
+        pavement.emplace_back(end->trafficNodeCrosswalk->pedestrianNode1);
+        for (const Ref<PedestrianNode>& next : pavement) {
+            EXPECT_TRUE(last->HasDoubleConnection(*next));
+            for (const Path* lane : stage->FindAll<Path>())
+                EXPECT_GT(PathHelper::DistanceTo(lane->WaypointPositions(), next->Owner().Position()), 2.5f);
+            last = next.Get();
+        }
+    }
+    EXPECT_GT(along, 10u);
+    Set("Position", "0 0 -124");
+    EXPECT_EQ(stage->FindAll<PedestrianNode>().size(), before);
 }
 
 }  // namespace
