@@ -146,7 +146,7 @@ struct TrafficWayRoundSystem : System {
         const Entity car = queue.First;
         const StreetAhead street = StreetOf(road, queue);
         // It will be past its parking place.
-        if (IsBoundForBay(road, car)) TrafficPlaces::GiveBack(entities, Commands(CommandPoint::BeginSimulation), car);
+        if (road.IsBoundForBay(car)) TrafficPlaces::GiveBack(entities, Commands(CommandPoint::BeginSimulation), car);
         TrafficWayRoundComponent round = FollowWay(street, way);
         round.Left = queue.Left;
         round.Lane = queue.Path;

@@ -197,11 +197,18 @@ static void LeaveCrossing(const WayRoundRoad& road, const LeftCar& left, Entity 
     if (keepsRoute || !TakeWayBeside(road, left, car, road.PathOf(car))) TakeOtherWayInCrossing(road, car);
 }
 
+// There are lanes beside his own one, but not beside the way to a parking place.
+static void GiveUpBay(const WayRoundRoad& road, Entity car) {
+    const int lane = road.Graph.GetPathData(road.PathOf(car)).BayLane;
+    TrafficChangeLaneUtils::PutOnto(road.Entities, car, lane, road.Entities.Get<const LocalTransform>(car).Position);
+}
+
 // In a street. Cars that are not long have found too little room to change over by themselves.
 void ChangeLanesBehind(const WayRoundRoad& road, const LeftCar& left, Entity car) {
     constexpr float Aside = 2.5f, Slack = 0.4f;  // metres
     const Vec3 size = road.SizeOf(car);
     const bool keepsRoute = !road.Entities.Has<TrafficDefaultTag>(car);
+    if (!keepsRoute && road.IsBoundForBay(car)) return GiveUpBay(road, car);
     const float mostAside = !IsLong(road, size) ? -Slack : keepsRoute ? INFINITY : 0;
     const auto isFree = [&](int lane) {
         if (FindMetresBeside(road.Graph, left, size, lane) > mostAside) return false;

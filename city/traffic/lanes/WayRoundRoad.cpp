@@ -90,6 +90,11 @@ int WayRoundRoad::InnerLaneOf(Entity car) const {
     return inner == beside.end() ? own : *inner;
 }
 
+bool WayRoundRoad::IsBoundForBay(Entity car) const {
+    const PathData& path = Graph.GetPathData(PathOf(car));
+    return path.BayLane >= 0 && !path.HasOption(PathOptions::LeavesBay);
+}
+
 int WayRoundRoad::StreetBehind(Entity car) const {
     const int lane = InnerLaneOf(car);
     const float toEnd = Graph.GetDistanceToEnd(lane, Entities.Get<const LocalTransform>(car).Position);

@@ -60,6 +60,7 @@ struct WayRoundRoad {
     int StreetBehind(Entity car) const;  // see FindStreetBefore
     int PathOf(Entity car) const { return Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex; }
     bool StandsInCrossing(Entity car) const { return Graph.GetPathData(PathOf(car)).HasOption(PathOptions::EnterOfCrossroad); }
+    bool IsBoundForBay(Entity car) const;  // a parking place or a stop, farther on in this street
     bool HasStopped(Entity car) const { return city::HasStopped(Entities.Get<const SpeedComponent>(car).Value); }
     Vec3 SizeOf(Entity car) const { return Entities.Get<const BoundsComponent>(car).Size; }
 };

@@ -41,11 +41,6 @@ StreetAhead StreetOf(const WayRoundRoad& road, const WayRoundQueue& queue) {
     return {road.Graph, queue.Street, FindWayOverCrossing(road, queue.First, street.Pieces().back().Path)};
 }
 
-bool IsBoundForBay(const WayRoundRoad& road, Entity car) {
-    const PathData& path = road.Graph.GetPathData(road.PathOf(car));
-    return path.BayLane >= 0 && !path.HasOption(PathOptions::LeavesBay);
-}
-
 // Whether the first one waits for the car that was left, or for those who come round that: then it may stand a little farther
 // back. It may also wait at the line, for a car beyond.
 static bool IsHeldByLeft(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
@@ -390,7 +385,7 @@ static bool MayGo(const WayRoundRoad& road, const StreetAhead& street, WayRoundQ
 std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRoundQueue> queues, WayRoundQueue& queue) {
     constexpr float ToLook = 2;  // seconds until the first one looks for a way
     const StreetAhead street = StreetOf(road, queue);
-    if (!IsBoundForBay(road, queue.First)) KeepRoomToTurnOut(road, street, queue);
+    if (!road.IsBoundForBay(queue.First)) KeepRoomToTurnOut(road, street, queue);
     if (!IsWaiting(road, street, queue)) {
         queue.Since = road.Now();
         return {};

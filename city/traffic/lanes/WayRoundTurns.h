@@ -19,7 +19,7 @@ std::optional<WayRound> FindWayPast(const WayRoundRoad& road, const StreetAhead&
 void KeepBeforeGate(const WayRoundRoad& road, Entity car, const TrafficWayRoundComponent& way,
                     TrafficObstacleComponent& obstacle);
 
-// Whether somebody is about to come towards a car over the ground that it needs in a crossing.
+// Whether somebody is about to come over the ground that a car needs in a crossing.
 bool IsSomebodyOnWayInCrossing(const WayRoundRoad& road, Entity car, std::span<const Vec3> points);
 
 // That oncoming cars stand for this queue.
@@ -27,8 +27,5 @@ void NoteHeld(const WayRoundRoad& road, WayRoundQueue& queue, Held held);
 
 // The street of the first one, up to the next crossing and over that.
 StreetAhead StreetOf(const WayRoundRoad& road, const WayRoundQueue& queue);
-
-// Whether it is about to turn into a parking place or a stop.
-bool IsBoundForBay(const WayRoundRoad& road, Entity car);
 
 }  // namespace city

@@ -462,6 +462,28 @@ TEST(TrafficCars, MeetNobodyWhoBacksUpBeforeAPlayerInACrossing) {
     EXPECT_EQ(scene.Figures().Overlaps, 0);
 }
 
+// The way to a parking place has no lanes beside it, and other places are taken.
+TEST(TrafficCars, GiveUpTheirParkingPlaceBehindAPlayer) {
+    LeftCarScene scene(WorldSimulationType::Pellow, [](CityPlan& plan) {
+        plan.Cars = 0, plan.ParkingStreets = 1;
+        plan.Roads.Lanes = 3;
+    });
+    const PathGraph& graph = scene.Graph;
+    const int last = scene.FindPath([&](int path) {
+        const PathData& data = graph.GetPathData(path);
+        return data.BayLane >= 0 && !data.HasOption(PathOptions::LeavesBay) && data.PathLength > 60;
+    });
+    for (const int bay : graph.GetNeighbourPaths(last)) {
+        if (graph.GetPathData(bay).BayLane >= 0) scene.SendCar(bay, graph.GetPathData(bay).PathLength - 1);
+    }
+    scene.City.Run(3);
+    const PositionOnRoad at = graph.GetPositionOnRoad(last, 25);
+    scene.PutAt(at.Position);
+    const Entity car = scene.SendCar(last, 15);
+    EXPECT_TRUE(scene.RunUntil(35, [&] { return scene.MetresPast(at, car) > 8; }));
+    EXPECT_EQ(scene.Figures().Overlaps, 0);
+}
+
 // In a street with one lane each way, whatever stands in the oncoming one.
 TEST(TrafficCars, CreepPastAPlayerWhoStandsInTheirOnlyLane) {
     const struct {
