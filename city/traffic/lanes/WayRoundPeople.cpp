@@ -30,16 +30,20 @@ float MetresPast(LocalTransform car, const Vec3& size, std::span<const Vec3> poi
     return least;
 }
 
-// Whether some ground is on the car's route, on the oncoming lane, or on another way over the crossing.
+// Whether some ground is on the car's route, on the oncoming lane, or on another way over the crossing. Who stands in that sees
+// those who come into the lanes beside his own, too.
 bool IsOpenGround(const PathGraph& graph, const StreetAhead& route, const Vec3& place) {
     constexpr float HalfLane = 2.2f;  // metres, up to the kerb
+    const bool isInCrossing = graph.GetPathData(route.Pieces().front().Path).HasOption(PathOptions::EnterOfCrossroad);
     const auto isOn = [&](int path) { return Distance(Flat(graph.GetClosestPoint(path, place)), Flat(place)) < HalfLane; };
     const auto isOnOrBeside = [&](int path) { return isOn(path) || std::ranges::any_of(graph.GetNeighbourPaths(path), isOn); };
+    const auto isOnLane = [&](int lane) { return isOn(lane) || std::ranges::any_of(graph.GetConnectedByPaths(lane), isOn); };
     return std::ranges::any_of(route.Pieces(), [&](const StreetAhead::Piece& piece) {
         const int oncoming = graph.GetPathData(piece.Path).OncomingLane;
         const bool isOnOncoming =
             oncoming >= 0 && (isOn(oncoming) || std::ranges::any_of(graph.GetConnectedPaths(oncoming), isOn));
         return isOnOrBeside(piece.Path) || isOnOncoming ||
+               (isInCrossing && std::ranges::any_of(graph.GetParallelPaths(piece.Path), isOnLane)) ||
                std::ranges::any_of(graph.GetIntersectedPaths(piece.Path), [&](const IntersectPathInfo& crossed) {
                    return isOnOrBeside(crossed.IntersectedPathIndex);  // those who come straight towards the car cross nothing
                });

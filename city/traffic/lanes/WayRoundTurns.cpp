@@ -292,28 +292,39 @@ static bool IsSomebodyLetThrough(const WayRoundRoad& road, const StreetAhead& st
            });
 }
 
-// Somebody may have left his car before one that is in the crossing already. Nobody is kept out of that then, so it waits for
-// those who are about to come over the ground that it needs there.
-bool IsSomebodyOnWayInCrossing(const WayRoundRoad& road, Entity car, std::span<const Vec3> points) {
-    constexpr float Near = 30;     // metres
-    constexpr float Apart = 3;     // metres between the lines that two cars follow
+// The way over a crossing that somebody is on, or has been let onto. None: he is elsewhere, or waits.
+static std::optional<int> FindWayInCrossing(const WayRoundRoad& road, Entity car) {
     constexpr float Patience = 8;  // seconds until somebody who stands there doesn't count as coming any more
+    const auto* speed = road.Entities.TryGet<const SpeedComponent>(car);
+    const auto* path = road.Entities.TryGet<const TrafficPathComponent>(car);
+    if (!speed || !path || !road.Graph.Exist(path->CurrentGlobalPathIndex)) return std::nullopt;
+    // He may only let others pass before he turns.
+    const auto* stuck = road.Entities.TryGet<const TrafficStuckInfoComponent>(car);
+    if (speed->Value <= Creeping && !(stuck && stuck->HeldSeconds < Patience)) return std::nullopt;
+    const auto* gate = road.Obstacles.Crossroads->GateOf(path->CurrentGlobalPathIndex);
+    const int way = gate && gate->Car == car && gate->IsOpen ? gate->NextPath : path->CurrentGlobalPathIndex;
+    return road.Graph.GetPathData(way).HasOption(PathOptions::EnterOfCrossroad) ? std::optional(way) : std::nullopt;
+}
+
+// Somebody may have left his car before one that is in the crossing already. Nobody is kept out of that then, so it waits for
+// those who are about to come over the ground that it needs there. Those from its own lane wait behind it.
+bool IsSomebodyOnWayInCrossing(const WayRoundRoad& road, Entity car, std::span<const Vec3> points) {
+    constexpr float Near = 60;                       // metres, from where somebody may have been let in
+    constexpr float Apart = 2.5f, ByLength = 0.12f;  // metres between the lines of two cars; in turns, long ones swing out
+    constexpr float Gap = 0.5f;                      // metres between two who drive side by side
     if (!road.StandsInCrossing(car)) return false;
-    const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
+    const int own = road.PathOf(car);
+    const float width = road.SizeOf(car).x;
     bool found = false;
-    road.AllCars.Near(at.Position, Near, [&](const CarHashEntityComponent& other) {
-        const auto* speed = road.Entities.TryGet<const SpeedComponent>(other.Entity);
-        const auto* path = road.Entities.TryGet<const TrafficPathComponent>(other.Entity);
-        if (!speed || !path || Dot(other.Rotation * Forward, at.Forward()) >= 0) return false;
-        // He may only let others pass before he turns.
-        const auto* stuck = road.Entities.TryGet<const TrafficStuckInfoComponent>(other.Entity);
-        if (speed->Value <= Creeping && !(stuck && stuck->HeldSeconds < Patience)) return false;
-        const int theirs = path->CurrentGlobalPathIndex;
-        if (!road.Graph.Exist(theirs) || !road.Graph.GetPathData(theirs).HasOption(PathOptions::EnterOfCrossroad)) return false;
-        const float toEnd = road.Graph.GetDistanceToEnd(theirs, other.Position) + other.BoundsSize.z / 2;
+    road.AllCars.Near(road.Entities.Get<const LocalTransform>(car).Position, Near, [&](const CarHashEntityComponent& other) {
+        const std::optional<int> way = FindWayInCrossing(road, other.Entity);
+        if (!way || *way == own || road.Graph.HasRelatedPath(own, *way, RelationType::Neighbour)) return false;
+        const bool isBeside = road.Graph.HasRelatedPath(own, *way, RelationType::Parallel);
+        const float apart = isBeside ? (width + other.BoundsSize.x) / 2 + Gap : Apart + ByLength * other.BoundsSize.z;
+        const float toEnd = road.Graph.GetDistanceToEnd(*way, other.Position) + other.BoundsSize.z / 2;
         found = std::ranges::any_of(points, [&](const Vec3& point) {
-            return Distance(road.Graph.GetClosestPoint(theirs, point), point) < Apart &&
-                   road.Graph.GetDistanceToEnd(theirs, point) < toEnd;
+            return Distance(road.Graph.GetClosestPoint(*way, point), point) < apart &&
+                   road.Graph.GetDistanceToEnd(*way, point) < toEnd;
         });
         return found;
     });

@@ -83,6 +83,7 @@ struct TrafficObstacleSystem : System {
     Query<const LocalToWorld, const BoundsComponent, On<TrafficTakenForLeftTag, HasDriverTag>> takenForLeft_;
     Query<const TrafficNeedsExitComponent, const TrafficPathComponent, const BoundsComponent, On<TrafficTag>> needExit_;
     Query<const TrafficGetsRoundComponent, const TrafficPathComponent, On<TrafficTag>> getRound_;
+    Query<const TrafficWayRoundComponent, const LocalToWorld, const BoundsComponent, On<TrafficTag>> onWay_;
     Query<const TrafficWaitsAsideComponent, const SpeedComponent, On<TrafficTag>, Absent<TrafficCustomDestinationComponent>>
         waitAside_;
     Singleton<PathGraph> graph_;
@@ -185,6 +186,17 @@ struct TrafficObstacleSystem : System {
         };
         left_.Each(seeLeft);
         takenForLeft_.Each(seeLeft);
+        // Whoever gets round somebody in a crossing keeps to no way over it, and his ends swing out.
+        onWay_.Each(
+            [&](Entity car, const TrafficWayRoundComponent& round, const LocalToWorld& place, const BoundsComponent& bounds) {
+                constexpr float SwingsOut = 0.3f;  // metres, to each side
+                if (!graph_->GetPathData(round.Lane).HasOption(PathOptions::EnterOfCrossroad)) return;
+                CarHashData stray = see(car, place, bounds);
+                stray.Width += 2 * SwingsOut;
+                foundStrays_.push_back(stray);
+                stray.Position = round.Points[TrafficWayRoundComponent::Legs / 2];  // beside that one
+                foundStrays_.push_back(stray);
+            });
         needExit_.Each([&](Entity car, const TrafficNeedsExitComponent& need, auto&&, const BoundsComponent& bounds) {
             foundStrays_.push_back({.Position = need.Exit, .Width = bounds.Size.x, .Entity = car});
             // Nor does anybody come towards it where it passes the other one, which may be in the crossing.

@@ -462,6 +462,37 @@ TEST(TrafficCars, MeetNobodyWhoBacksUpBeforeAPlayerInACrossing) {
     EXPECT_EQ(scene.Figures().Overlaps, 0);
 }
 
+// Into the lane beside theirs, a lorry turns in from the next street.
+TEST(TrafficCars, CreepPastAPlayerInTheMiddleOfThreeLanesOverACrossing) {
+    for (const float aside : {0.0f, -0.4f}) {
+        SCOPED_TRACE(fmt::format("{} m aside", aside));
+        LeftCarScene scene(WorldSimulationType::Pellow, 0, /*lanes=*/3);
+        const PathGraph& graph = scene.Graph;
+        int turn = -1;
+        const int way = scene.FindPath([&](int path) {
+            if (!scene.IsInCrossing(path) || graph.GetParallelPaths(path).size() != 2) return false;
+            for (const int beside : graph.GetParallelPaths(graph.GetConnectedPaths(path).front())) {
+                for (const int into : graph.GetConnectedByPaths(beside)) {
+                    const bool turns = graph.GetPathData(into).PathRoadType == PathRoadType::TurnRoad;
+                    if (turns && !graph.GetPathData(beside).HasOncomingLane()) turn = into;
+                }
+            }
+            return turn >= 0;
+        });
+        const float along = graph.GetPathData(way).PathLength - 4;
+        const PositionOnRoad at = graph.GetPositionOnRoad(way, along);
+        scene.PutAt(scene.Beside(at, aside));
+        const Entity car = scene.SendCar(way, along - 5);
+        scene.City.Run(15);
+        const int street = graph.GetConnectedByPaths(turn).front();
+        const Entity lorry = scene.SendCar(street, graph.GetPathData(street).PathLength - 16, scene.Lorry());
+        const auto& lanes = scene.Entities().Single<RuntimePathDataRef>();
+        TrafficPathEntry::SetNext(scene.Entities(), lorry, lanes.TryToGetConnectedNode(turn), turn);
+        EXPECT_TRUE(scene.RunUntil(20, [&] { return scene.MetresPast(at, car) > 15; }));
+        EXPECT_EQ(scene.Figures().Overlaps, 0);
+    }
+}
+
 // The way to a parking place has no lanes beside it, and other places are taken.
 TEST(TrafficCars, GiveUpTheirParkingPlaceBehindAPlayer) {
     LeftCarScene scene(WorldSimulationType::Pellow, [](CityPlan& plan) {
