@@ -26,12 +26,11 @@
 
 namespace city {
 
+struct BulletCollisionSystem;
 struct BulletHashMapSystem;
 struct BulletLifeTimeSystem;
 struct BulletMovementSystem;
-struct NpcBulletCollisionSystem;
 struct NpcHashMapSystem;
-struct TrafficBulletCollisionSystem;
 
 namespace {
 
@@ -55,8 +54,7 @@ struct Crowd {
             World.CreateSystem<BulletHashMapSystem>();
             World.CreateSystem<BulletMovementSystem>();
             World.CreateSystem<BulletLifeTimeSystem>();
-            World.CreateSystem<TrafficBulletCollisionSystem>();
-            World.CreateSystem<NpcBulletCollisionSystem>();
+            World.CreateSystem<BulletCollisionSystem>();
         }
         Entities.Create(NpcCommonConfigReference{MakeRecord(NpcCommonConfig())});
         for (int i = 0; i < 20000; ++i) {

@@ -12,11 +12,10 @@
 
 namespace city {
 
+struct BulletCollisionSystem;
 struct BulletLifeTimeSystem;
 struct BulletMovementSystem;
 struct BulletRaycastSystem;
-struct NpcBulletCollisionSystem;
-struct TrafficBulletCollisionSystem;
 
 namespace {
 
@@ -35,8 +34,7 @@ struct Range {
             return;
         }
         World.CreateSystem<BulletMovementSystem>();
-        World.CreateSystem<TrafficBulletCollisionSystem>();
-        World.CreateSystem<NpcBulletCollisionSystem>();
+        World.CreateSystem<BulletCollisionSystem>();
     }
     Entity AddCar(float ahead, FactionType side = FactionType::City) {
         constexpr Vec3 Size{1.8f, 1.5f, 4.5f};
