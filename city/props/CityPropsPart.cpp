@@ -5,8 +5,7 @@
 #include "city/road/PedestrianNodeSettings.h"
 #include "city/road/TrafficLightObject.h"
 #include "city/run/CityBuilder.h"
-
-#include <filesystem>
+#include "engine/scene/AssetsIn.h"
 
 namespace city {
 
@@ -16,14 +15,9 @@ constexpr float AroundPosts = 8;  // metres that stay free of them
 
 // The templates that ask for a place there, in the order of their names.
 std::vector<const PropsAuthoring*> KerbProps() {
-    std::vector<std::string> names;
-    std::error_code missing;
-    for (const auto& file : std::filesystem::directory_iterator(Assets::Root() + "/Props", missing))
-        if (file.path().extension() == ".template") names.push_back(file.path().stem());
-    std::ranges::sort(names);
     std::vector<const PropsAuthoring*> props;
-    for (const std::string& name : names) {
-        const SceneObject* object = Assets::LoadTemplate("Props/" + name);
+    for (const std::string& path : TemplatePathsIn("Props")) {
+        const SceneObject* object = Assets::LoadTemplate(path);
         const auto* prop = object ? object->Get<PropsAuthoring>() : nullptr;
         if (prop && prop->kerbSpacing > 0) props.push_back(prop);
     }

@@ -3,9 +3,8 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/vehicles/VehicleAuthoring.h"
 #include "engine/base/Log.h"
+#include "engine/scene/AssetsIn.h"
 #include "engine/scene/EditAction.h"
-
-#include <filesystem>
 
 namespace city {
 
@@ -22,11 +21,8 @@ void KeepTuning(VehicleAuthoring& car) {
 }
 
 void TakeTuning(VehicleAuthoring& car) {
-    std::vector<std::string> names;
-    std::error_code missing;
-    for (const auto& file : std::filesystem::directory_iterator(fmt::format("{}/{}", Assets::Root(), Folder), missing))
-        if (file.path().extension() == ".asset") names.push_back(file.path().stem());
-    std::ranges::sort(names);
+    std::vector<std::string> names = AssetPathsIn(Folder);
+    for (std::string& name : names) name.erase(0, name.rfind('/') + 1);
     if (names.empty())
         return Log::Information("No tuning was kept yet. Open the other car first, and press \"Keep the tuning\".");
     EditingView& view = *EditingView::Current();

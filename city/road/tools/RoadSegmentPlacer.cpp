@@ -8,11 +8,10 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
+#include "engine/scene/AssetsIn.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
-
-#include <filesystem>
 
 namespace city {
 
@@ -81,13 +80,8 @@ void RoadSegmentPlacer::DestroySegment(RoadSegment& segment) {
 }
 
 std::vector<std::string> RoadSegmentPlacer::TemplateNames() {
-    std::vector<std::string> names;
-    std::error_code missing;
-    for (const auto& file :
-         std::filesystem::directory_iterator(Assets::Root() + "/" + CityEditorBookmarks::ROADS_PATH, missing)) {
-        if (file.path().extension() == ".template") names.push_back(file.path().stem());
-    }
-    std::ranges::sort(names);
+    std::vector<std::string> names = TemplatePathsIn(CityEditorBookmarks::ROADS_PATH);
+    for (std::string& name : names) name.erase(0, name.rfind('/') + 1);
     return names;
 }
 
