@@ -281,7 +281,8 @@ bool BSystem::IsInView() const {
     if (isFloor && isOverHead && position.y < eye.y) return false;
     // Walls and ceilings stand on what he aims at, and may begin behind its edge.
     const bool canHide = currentPlaceableSO->type == PlaceableSO::Type::Object || (isFloor && !isOverHead);
-    const float wider = canHide ? 1 : 1.25f;  // up to the edges: in a small room he sees no more of a ceiling
+    // Of a ceiling, the edges are enough: in a small room he sees no more. Of stairs, he sees the steps.
+    const float wider = currentPlaceableSO->nextFlight ? 0.5f : canHide ? 1 : 1.25f;
     const SceneObject* replaced = room_.Replaced.empty() ? nullptr : &room_.Replaced.front()->Owner();
     const Int3 parts(size + 1.0f);  // along each side, none longer than a metre
     for (int i = 0; i < parts.x * parts.y * parts.z; ++i) {

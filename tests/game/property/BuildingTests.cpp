@@ -368,6 +368,9 @@ TEST_F(Building, FurnitureStaysInTheRoomWhereOneSeesIt) {
     });
     Look(me, {0.3f, 2.5f, 3.8f});
     EXPECT_TRUE(me.Do([&] { return hands()->canPlace; })) << "a roof of which he sees the edge";
+    me.Do([&] { hands()->Choose(PlaceableSO::GetPlaceableSO("Stairs")); });
+    Look(me, {0.3f, 2, 3.8f});
+    EXPECT_FALSE(me.Do([&] { return hands()->canPlace; })) << "stairs of which he sees no more than that";
 }
 
 TEST_F(Building, BesideTheGroundASignAndTheKeysSayWhatToDo) {
