@@ -22,7 +22,7 @@ TEST_F(Tour, FriendsMeetFromTheirStartMenus) {
         see "a letter too many"
         type "Friend's line" "{0}")",
                    line));
-    Do("accounts", {{&anna, SignUp("Anna")}, {&bert, SignUp("Bert")}});
+    Do("accounts", {{&anna, "click \"Load\"" + SignUp("Anna")}, {&bert, "click \"Load\"" + SignUp("Bert")}});
     Do("list of worlds", anna,
        fmt::format(R"(
         see "{}"

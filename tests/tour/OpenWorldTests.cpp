@@ -14,7 +14,8 @@ void ServeWorlds(Tour& tour, const std::string& master) {
     tour.Serve("world", {"server", "--master", master, "--server-key", "../master/game-servers.key"}, "server listens on ");
 }
 
-constexpr const char* ChooseIt = "click \"Open world\"";  // in the start menu
+// From the start menu. The master server is a strange one, where he may have an account.
+constexpr const char* ToNewAccount = "click \"Open world\"\nclick \"Load\"\nclick \"New account\"";
 
 constexpr const char* MakeAWorld = R"(
     click "New world"
@@ -52,7 +53,7 @@ TEST_F(Tour, FriendsMeetInOneCity) {
     ServeWorlds(*this, master);
     const std::vector<std::string> servers{"--master", master};
     Program &anna = Play("anna", servers), &bert = Play("bert", servers);
-    Do("start menu, accounts", {{&anna, ChooseIt + SignUp("Anna")}, {&bert, ChooseIt + SignUp("Bert")}});
+    Do("start menu, accounts", {{&anna, ToNewAccount + SignUp("Anna")}, {&bert, ToNewAccount + SignUp("Bert")}});
     const std::string city = Arrive(*this, anna, MakeAWorld);
     EXPECT_EQ(Arrive(*this, bert, "click \"Garden\"\nclick \"Join\""), city);
     Do("stand", {{&anna, ToTheStand}, {&bert, R"(
@@ -129,7 +130,7 @@ TEST_F(Tour, AllIsAsItWasLeft) {
             click "Home"
             press Escape
             see "A living city")");
-        Do("accounts", anna, ChooseIt + SignUp("Anna"));
+        Do("accounts", anna, ToNewAccount + SignUp("Anna"));
         Arrive(*this, anna, MakeAWorld);
         Do("stand", anna, ToTheStand);
         Do("stand, purse", anna, "click \"Birthday cake\"\nsee \"440$\"\npress E\ngone \"Food\"");
@@ -165,7 +166,7 @@ TEST_F(Tour, KilledServersKeepWhatWasSaved) {
     const std::string master = ServeAccounts(*this);
     ServeWorlds(*this, master);
     Program& anna = Play("anna", {"--master", master});
-    Do("accounts", anna, ChooseIt + SignUp("Anna"));
+    Do("accounts", anna, ToNewAccount + SignUp("Anna"));
     Arrive(*this, anna, MakeAWorld);
     Do("stand", anna, ToTheStand);
     Do("stand, purse", anna, "click \"Birthday cake\"\nsee \"440$\"\nwait 10");  // so often the server saves

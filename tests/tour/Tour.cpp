@@ -51,8 +51,6 @@ bool WaitFor(double seconds, const std::function<bool()>& isSo) {
 
 std::string SignUp(std::string_view name) {
     return fmt::format(R"(
-        click "Load"
-        click "New account"
         type "Name" "{0}"
         type "Mail" "{0}@example.org"
         type "Password" "secret1"

@@ -40,7 +40,7 @@ private:
 
 std::string TextOf(const std::string& path);
 std::string PortOf(std::string_view address);  // HOST:PORT/KEY
-std::string SignUp(std::string_view name);  // lines for a player who has chosen "Open world", until he sees the list of worlds
+std::string SignUp(std::string_view name);     // lines on the page "New account", until he sees the list of worlds
 
 // One stop of the walk: some servers and players. Whatever is missing ends the test, with the seam where it shows, what was
 // seen instead and the log that tells more. The logs of a stop that failed stay beside this program.

@@ -126,8 +126,8 @@ struct UIAuth : Component {
                     : fmt::format("Your friend's game can't be reached. It ends when your friend leaves it.\n({})", why));
         });
         lEmail->SetText(Preferences::GetText(MailKey));
-        if (MSClient::ServesOnlyThisMachine() && lEmail->Text().empty())
-            lastContent = registrationContent;  // there is no account
+        // On his own server, or a friend's, he has no account yet.
+        if (!*MSClient::Master && lEmail->Text().empty()) lastContent = registrationContent;
         if (KeptSignIns::HasAny()) Client().Return();
         else Follow();
     }
