@@ -1,6 +1,7 @@
 #include "city/traffic/lanes/WayRoundLanes.h"
 
 #include "city/core/Components.h"
+#include "city/npc/Components.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/lanes/WayRoundDetours.h"
 #include "city/traffic/lanes/WayRoundStops.h"
@@ -244,14 +245,16 @@ static bool IsBehindOneThatBacksUp(const WayRoundRoad& road, Entity car) {
 }
 
 void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
-    constexpr float Patience = 8;  // seconds until anybody gives his way up
+    constexpr float Patience = 8, BehindPerson = 3;  // seconds until anybody gives his way up, or his lane
+    const bool isOnFoot = road.Entities.Has<NpcTag>(left.Self);
     std::vector<Entity> waiting, atLine;
     road.AllCars.Near(left.Position, FarthestInQueue, [&](const CarHashEntityComponent& car) {
         const auto* stuck = road.Entities.TryGet<const TrafficStuckInfoComponent>(car.Entity);
         const bool isStuck = stuck && stuck->HeldSeconds > Patience;
         if (StandsBehind(road, left, car)) {
-            const bool isLong = IsLong(road, car.BoundsSize) && !road.StandsInCrossing(car.Entity);
-            if (isLong || isStuck) waiting.push_back(car.Entity);
+            const bool mayChangeLanes =
+                IsLong(road, car.BoundsSize) || (isOnFoot && stuck && stuck->HeldSeconds > BehindPerson);
+            if (isStuck || (mayChangeLanes && !road.StandsInCrossing(car.Entity))) waiting.push_back(car.Entity);
         } else if (isStuck || IsBarredForLong(road, car.Entity, Patience)) {
             atLine.push_back(car.Entity);
         }

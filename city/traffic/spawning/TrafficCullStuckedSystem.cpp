@@ -37,8 +37,8 @@ bool IsStuck(TrafficStuckInfoComponent& info, bool isHeldUp, float remaining, fl
 // Takes cars away that do not get on any more, where nobody sees it.
 struct TrafficCullStuckedSystem : System {
     Query<TrafficStuckInfoComponent, const TrafficObstacleComponent, const TrafficDestinationComponent,
-          const TrafficLightDataComponent, const TrafficStateComponent, Touch<PooledEventTag>, Maybe<const TrafficNoTargetTag>,
-          Maybe<const InViewOfCameraTag>, Maybe<const TrafficNpcObstacleComponent>,
+          const TrafficLightDataComponent, const TrafficStateComponent, const SpeedComponent, Touch<PooledEventTag>,
+          Maybe<const TrafficNoTargetTag>, Maybe<const InViewOfCameraTag>, Maybe<const TrafficNpcObstacleComponent>,
           Maybe<const TrafficRaycastObstacleComponent>, On<TrafficTag, HasDriverTag>, Off<PooledEventTag>,
           NotOn<CulledEventTag>, Absent<TrafficPlayerControlTag>>
         cars_{Required};
@@ -49,15 +49,17 @@ struct TrafficCullStuckedSystem : System {
         const float seconds = Time().Delta;
         cars_.Parallel([&](Entity car, TrafficStuckInfoComponent& info, const TrafficObstacleComponent& obstacle,
                            const TrafficDestinationComponent& destination, const TrafficLightDataComponent& light,
-                           const TrafficStateComponent& state, Touch<PooledEventTag> pooled, const TrafficNoTargetTag* noTarget,
-                           const InViewOfCameraTag* inView, const TrafficNpcObstacleComponent* people,
-                           const TrafficRaycastObstacleComponent* cast) {
+                           const TrafficStateComponent& state, const SpeedComponent& speed, Touch<PooledEventTag> pooled,
+                           const TrafficNoTargetTag* noTarget, const InViewOfCameraTag* inView,
+                           const TrafficNpcObstacleComponent* people, const TrafficRaycastObstacleComponent* cast) {
             // In a car park only one car leaves at a time, and each may look for a gap in vain.
             const bool waitsForTurn = HasAny(state.TrafficIdleState, TrafficIdleState::WaitForExitArea);
             const bool isHeldUp = !waitsForTurn && IsHeldUp(light, obstacle, people, cast, noTarget);
             const float remaining = destination.DistanceToEndOfPath;
             // Moving up behind an abandoned car is no progress. Else each removal would start the wait of the whole queue anew.
-            if (HasMoved(info, remaining, *config_) && info.HeldSeconds > 0 && !IsBehindAbandonedCar(car)) info.HeldSeconds = 0;
+            // Nor is backing up: whoever did that to get past somebody would come up to him again, and wait once more.
+            if (HasMoved(info, remaining, *config_) && info.HeldSeconds > 0 && speed.Value >= 0 && !IsBehindAbandonedCar(car))
+                info.HeldSeconds = 0;
             info.IsRemoved =
                 IsStuck(info, isHeldUp, remaining, seconds, *config_) && !(config_->CullOutOfTheCameraOnly && inView);
             if (info.IsRemoved) pooled.Switch(true);

@@ -18,7 +18,7 @@ struct HeldUpCar {
     Entity Car =
         Entities.Create(TrafficTag(), HasDriverTag(), TrafficStuckInfoComponent(), TrafficStateComponent(), PooledEventTag(),
                         InViewOfCameraTag(), TrafficObstacleComponent{.ObstacleEntity = Entities.Create()},
-                        TrafficDestinationComponent{.DistanceToEndOfPath = 50}, TrafficLightDataComponent());
+                        TrafficDestinationComponent{.DistanceToEndOfPath = 50}, TrafficLightDataComponent(), SpeedComponent());
 
     HeldUpCar() {
         Entities.Switch<PooledEventTag>(Car, false);
