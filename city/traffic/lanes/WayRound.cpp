@@ -149,6 +149,8 @@ constexpr float SideSpace = 0.6f, Before = 0.5f, Behind = 0.3f;
 constexpr float BehindLine = 6;
 // Metres to a point beyond that, which it only steers for.
 constexpr float Onwards = 8;
+// Metres that a car leaves to the line when it waits there.
+constexpr float BeforeLine = 4;
 
 // Of a car that drives through a bend, so far from the line of its lane, the ends reach farther outwards than its middle.
 static float MetresOutwards(const Vec3& size, float bend, float aside) {
@@ -318,16 +320,18 @@ static std::optional<float> FitIntoOncomingLane(const Vec3& size, const StretchT
     return laneWidth == 0 || aside > widest ? std::nullopt : std::optional(aside);
 }
 
-// Where a car is back in its lane: before the next crossing, or else in that.
+// Where a car is back in its lane: before the next crossing, while it can still stop there, or else in that.
 static std::optional<float> FindPlaceToComeBack(const StreetAhead& street, const Vec3& size, const StretchTaken& taken) {
-    constexpr float AtLeast = 2;  // metres back by metres aside, where there is too little room
     const float half = size.z / 2, aside = MetresAside(size, taken);
     const auto behind = FindDiagonal(size, taken, taken.Behind);
-    const float soonest = taken.To + MetresToTurnBack(size) + std::max(aside * AtLeast, size.z * 0.6f);
+    // It can turn back as sharply as it turns out.
+    const float soonest = taken.To + MetresToTurnBack(size) + std::max(FindMetresToTurnOut(size, aside), size.z * 0.6f);
+    const float last = street.End() - half - (street.GoesOn() ? BeforeLine : 0);
     float back = behind ? behind->To : taken.To + MetresToComeBack(size, aside);
     if (taken.Behind && !behind) back = std::min(back, std::max(soonest, taken.Behind->From - half));
+    if (!behind && soonest <= last) back = std::min(back, last);
     back = std::max(back, street.Begin() + half);  // nobody stops for it in the crossing
-    if (back + half <= street.End()) return back;
+    if (back <= last) return back;
     if (!street.GoesOn() || soonest > street.Last()) return std::nullopt;
     return std::min(std::max(back, street.End() + BehindLine), street.Last());
 }

@@ -233,7 +233,7 @@ void KeepBeforeGate(const WayRoundRoad& road, Entity car, const TrafficWayRoundC
                     TrafficObstacleComponent& obstacle) {
     const int own = road.PathOf(car);
     const auto* gate = road.Obstacles.Crossroads->GateOf(own);
-    if (own == way.EndPath || !way.MayWait || !gate || gate->Car != car) return;
+    if (!way.MayWait || !gate || gate->Car != car) return;
     if (!gate->Obstacle.HasObstacle() || gate->Obstacle.ObstacleEntity == way.Left) return;
     const float toLine = road.Entities.Get<const TrafficDestinationComponent>(car).DistanceToEndOfPath - road.SizeOf(car).z / 2;
     TrafficObstacleUtils::KeepBefore(gate->Obstacle, toLine - road.Config.StopDistanceBeforeCrossroad, obstacle);

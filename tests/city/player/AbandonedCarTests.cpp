@@ -1101,6 +1101,30 @@ TEST(PlayerCars, LeftOnTheLineInTheMiddleKeepNoCarBeforeALorry) {
     }
 }
 
+// There is just enough room to come back and wait before the line.
+TEST(PlayerCars, LeftAslantBeforeACrossingArePassedAtRed) {
+    LeftCarScene scene(WorldSimulationType::Pellow, 0);
+    EntityManager& entities = scene.Entities();
+    const PathGraph& graph = scene.Graph;
+    const auto lightOf = [&](int path) {
+        return TrafficLights::FindLight(entities, entities.Single<RuntimePathDataRef>().TryToGetConnectedNode(path), {});
+    };
+    const int street = scene.FindPath([&](int path) {
+        return graph.GetPathData(path).HasOncomingLane() && graph.GetPathData(path).PathLength > 80 && lightOf(path);
+    });
+    const float place = graph.GetPathData(street).PathLength - 18;
+    const PositionOnRoad at = graph.GetPositionOnRoad(street, place);
+    scene.LeaveCar(at, {.Aside = -1.4f, .Degrees = 33});
+    scene.PutAt(scene.Beside(at, 12));
+    const auto isRed = [&] { return entities.Get<LightHandlerComponent>(lightOf(street)).State == LightState::Red; };
+    ASSERT_TRUE(scene.RunUntil(90, [&] { return !isRed(); }) && scene.RunUntil(90, isRed));
+    const Entity car = scene.SendCar(street, place - 20);
+    EXPECT_TRUE(scene.RunUntil(20, [&] { return scene.MetresPast(at, car) > 8; }));
+    EXPECT_TRUE(isRed());
+    EXPECT_TRUE(scene.RunUntil(60, [&] { return scene.MetresPast(at, car) > 25; }));
+    EXPECT_EQ(scene.Figures().Overlaps + scene.Figures().RedLightRuns, 0);
+}
+
 // A driver has to stand for somebody on his way past, until he has lost his green.
 TEST(PlayerCars, LeftBeforeACrossingLeadNobodyOverTheLineAtRed) {
     LeftCarScene scene(WorldSimulationType::Pellow, 20);
