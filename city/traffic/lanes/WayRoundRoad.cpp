@@ -84,10 +84,16 @@ float WayRoundRoad::PlaceOf(const StreetAhead& street, Entity car) const {
 }
 
 int WayRoundRoad::InnerLaneOf(Entity car) const {
+    const auto hasOncomingLane = [&](int lane) { return Graph.GetPathData(lane).HasOncomingLane(); };
     const int own = PathOf(car);
-    const auto beside = Graph.GetParallelPaths(own);
-    const auto inner = std::ranges::find_if(beside, [&](int lane) { return Graph.GetPathData(lane).HasOncomingLane(); });
-    return inner == beside.end() ? own : *inner;
+    // In a crossing or a bend, nothing lies beside its path, but it may be on its way to an outer lane.
+    for (const int lane : {own, Graph.FindNextPiece(own).value_or(own)}) {
+        if (hasOncomingLane(lane)) return own;
+        const auto beside = Graph.GetParallelPaths(lane);
+        const auto inner = std::ranges::find_if(beside, hasOncomingLane);
+        if (inner != beside.end()) return *inner;
+    }
+    return own;
 }
 
 bool WayRoundRoad::IsBoundForBay(Entity car) const {

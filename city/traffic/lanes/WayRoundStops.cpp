@@ -88,7 +88,9 @@ void KeepRoomToTurnOut(const WayRoundRoad& road, const StreetAhead& street, cons
     const StretchTaken taken = road.StretchToPass(street, queue.Left, size);
     const float along = road.PlaceOf(street, queue.First);
     const float last = FindLastPlaceToTurnOut(size, taken);
-    if (last - Slack - along < TooLate || last < FirstPlaceIn(street, size)) return;
+    // Nobody stops in the crossing for that, but whoever has backed up into it stays there.
+    const bool isThere = road.HasStopped(queue.First) && along < last + TurnOutTolerance;
+    if (last - Slack - along < TooLate || (last < FirstPlaceIn(street, size) && !isThere)) return;
     KeepBeforeLeft(road, queue, queue.First, FindPlaceToWait(road, street, size, taken) - Slack - along);
 }
 

@@ -854,6 +854,27 @@ TEST(PlayerCars, LeftInTheInnerLaneOverACrossingKeepNobodyOutOfIt) {
     }
 }
 
+// Whoever stands between it and the crossing, or the bend, has to back up into that first.
+TEST(PlayerCars, LeftBetweenTwoLanesJustBehindACrossingOrABendArePassed) {
+    for (const bool isCrossing : {true, false}) {
+        SCOPED_TRACE(isCrossing);
+        LeftCarScene scene(WorldSimulationType::Pellow, 0, /*lanes=*/2);
+        const PathGraph& graph = scene.Graph;
+        const int inner = scene.FindPath([&](int path) {
+            const PathData& data = graph.GetPathData(path);
+            return data.PathLength > 80 && data.HasOncomingLane() && !graph.GetParallelPaths(path).empty() &&
+                   scene.IsInCrossing(graph.GetConnectedByPaths(path).front()) == isCrossing;
+        });
+        const int outer = graph.GetParallelPaths(inner).front();
+        const PositionOnRoad at = graph.GetPositionOnRoad(outer, 11);
+        scene.LeaveCar(at, {.Aside = -3.2f, .Degrees = 56});
+        scene.PutAt(scene.Beside(at, 12));
+        const Entity car = scene.SendCar(outer, 0);
+        EXPECT_TRUE(scene.RunUntil(30, [&] { return scene.MetresPast(at, car) > 6; }));
+        EXPECT_EQ(scene.Figures().Overlaps, 0);
+    }
+}
+
 // A bus has no room behind the crossing to turn out, and no other way on. It takes the lane beside over the crossing.
 TEST(PlayerCars, LeftShortlyBehindAWideCrossingKeepNoBusBeforeThat) {
     LeftCarScene scene(WorldSimulationType::Pellow, 20, /*lanes=*/2);
