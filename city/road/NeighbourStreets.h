@@ -11,6 +11,9 @@ namespace city {
 
 TrafficNode* EndOfStreet(const TrafficNode& node);  // to which the node's street leads; null: there is none
 TrafficNode* NeighbourOf(const TrafficNode& node);  // the same, also where a one-way street leads into the node
+// The end of another one-way street that faces this one. Both lead to the gap between them, or away from it, so that no lane
+// joins them. Null: there is none.
+TrafficNode* OpposedEnd(const TrafficNode& node);
 
 // Whether cars that have come round a loop, without another junction on their way, turn into it again here.
 bool LeadsBackIntoLoop(const Path& way);

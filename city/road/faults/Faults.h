@@ -18,6 +18,7 @@ void WarnOfFullRoundabouts(const RoadParent& roads);
 
 void WarnOfStreetCrossings(const std::vector<StreetCrossing>& crossings);
 void WarnOfStreetsTooClose(const std::vector<RoadSegment*>& segments);
+void WarnOfOpposedStreets(const std::vector<TrafficNode*>& nodes);  // one-way ones
 void WarnOfSteepRoads(const std::vector<TrafficNode*>& nodes);
 
 // The street from a segment to the next one.

@@ -16,6 +16,7 @@ void RoadParent::WarnOfTraps() const {
     WarnOfClosedLoops(*this);
     WarnOfFullRoundabouts(*this);
     WarnOfStreetsTooClose(Owner().GetAllInChildren<RoadSegment>());
+    WarnOfOpposedStreets(Owner().GetAllInChildren<TrafficNode>());
     WarnOfSteepRoads(Owner().GetAllInChildren<TrafficNode>());
     std::set<const TrafficNode*> named;
     for (const TrafficNode* node : Owner().GetAllInChildren<TrafficNode>()) {

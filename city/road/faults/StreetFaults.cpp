@@ -11,6 +11,8 @@
 #include "engine/base/Log.h"
 #include "engine/scene/PathInScene.h"
 
+#include <set>
+
 namespace city {
 
 static bool WarnOfKink(const TrafficNode& node) {
@@ -127,9 +129,28 @@ static void WarnOfStreetAgainst(const TrafficNode& node) {
         return;
     }
     Log::Warning(
-        "Cars that come to {} at {:.0f}, {:.0f} find a one-way street against them, and vanish. Make their street one-way, too, or "
-        "put a junction there.",
+        "Cars that come to {} at {:.0f}, {:.0f} find a one-way street against them, and vanish. Make their street one-way, too, and "
+        "it runs on in that direction.",
         PathInScene(node), place.x, place.z);
+}
+
+void WarnOfOpposedStreets(const std::vector<TrafficNode*>& nodes) {
+    std::set<const TrafficNode*> joined;
+    for (const TrafficNode* node : nodes) {
+        const TrafficNode* end = EndOfStreet(*node);
+        if (end) joined.insert({node, end});
+    }
+    std::set<const TrafficNode*> named;
+    for (const TrafficNode* node : nodes) {
+        const TrafficNode* other = joined.contains(node) || named.contains(node) ? nullptr : OpposedEnd(*node);
+        if (!other) continue;
+        named.insert(other);
+        const Vec3 place = (node->Owner().Position() + other->Owner().Position()) * 0.5f;
+        Log::Warning(
+            "The one-way street of {} {} {:.0f}, {:.0f}, and is not joined to it. \"Should revert direction\" turns either of them.",
+            PathInScene(*node), node->isEndOfOneWay ? "meets another one head-on at" : "leads away from another one at",
+            place.x, place.z);
+    }
 }
 
 // What gives cars a way on that come to this arm and find none.

@@ -2,10 +2,12 @@
 
 #include "city/road/PathHelper.h"
 #include "city/road/PedestrianNode.h"
+#include "city/road/RoadParent.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
 #include "city/road/segments/StreetBend.h"
+#include "city/road/segments/StreetCourses.h"
 #include "city/utility/Bezier.h"
 #include "engine/base/Log.h"
 #include "engine/scene/PathInScene.h"
@@ -28,6 +30,13 @@ TrafficNode* NeighbourOf(const TrafficNode& node) {
         if (path->connectedTrafficNode == &node && path->IsExternal()) return path->sourceTrafficNode.Get();
     }
     return nullptr;
+}
+
+TrafficNode* OpposedEnd(const TrafficNode& node) {
+    const auto* roads = node.isOneWay && !IsParkingPlace(&node) ? node.Owner().GetInParents<RoadParent>() : nullptr;
+    TrafficNode* next = roads ? NextTo(node, *roads) : nullptr;
+    const bool isOpposed = next && next->isOneWay && next->isEndOfOneWay == node.isEndOfOneWay;
+    return isOpposed && !IsParkingPlace(next) ? next : nullptr;
 }
 
 // The arm of the same junction to which the street of an arm leads round, without another junction on its way. Null: it does
