@@ -12,6 +12,8 @@
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
+#include <ranges>
+
 namespace city {
 
 // Nobody leaves a junction by the beginning of a one-way street, or enters one by its end. A parking place has its own ways.
@@ -57,6 +59,35 @@ static void KeepToLanesOfEnd(Path& path) {
     else Log::Information("{} has the lanes 0 to {}.", PathInScene(*end), lanes - 1);
 }
 
+static bool IsDrawnOneWay(const RoadSegmentCreator& street) {
+    return street.drawnStreet.CustomPath() && street.drawnStreet.oneWay;
+}
+
+// A street that becomes one-way runs on in the direction of the one-way streets that it joins.
+static void RunOnFromNeighbours(RoadSegmentCreator& street) {
+    if (!IsDrawnOneWay(street)) return;
+    for (const DrawnEnd& end : DrawnEnd::BothOf(street)) {
+        const TrafficNode* next = NeighbourOf(end.Node());
+        if (next && next->isOneWay) street.shouldRevertDirection = next->isEndOfOneWay != end.IsFirst();
+    }
+}
+
+// A one-way street that was turned takes those along as which it goes on, up to the next junctions. Gives all of them.
+static std::vector<RoadSegmentCreator*> TurnContinuations(RoadSegmentCreator& street) {
+    std::vector<RoadSegmentCreator*> streets{&street};
+    for (const int first : {0, 1}) {
+        const TrafficNode* end = IsDrawnOneWay(street) ? street.TryToGetNode(first) : nullptr;
+        while (end) {
+            const std::optional<DrawnEnd> next = DrawnEnd::Of(NeighbourOf(*end));
+            if (!next || !IsDrawnOneWay(next->Street()) || std::ranges::count(streets, &next->Street()) > 0) break;
+            next->Street().shouldRevertDirection = !next->Street().shouldRevertDirection;
+            streets.push_back(&next->Street());
+            end = &next->Far().Node();
+        }
+    }
+    return streets;
+}
+
 void RoadTools::AfterChange(Component& component, std::string_view field) {
     Use(component);
     RoadSegmentCreator* creator = CreatorOf(component);
@@ -67,7 +98,10 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
         }
         creator->drawnStreet.joinsLanes = false;
         if (field == "straightRoadPriority") GivePriority(*creator);
-        if (field == "oneWay" || field == "shouldRevertDirection") RebuildOtherWay(*creator);
+        if (field == "oneWay") {
+            RunOnFromNeighbours(*creator);
+            RebuildOtherWay({creator});
+        } else if (field == "shouldRevertDirection") RebuildOtherWay(TurnContinuations(*creator));
         else if (!field.starts_with("autoSnap") && field != "roundAngle") Rebuild(*creator);
     } else if (auto* node = dynamic_cast<TrafficNode*>(&component)) {
         const bool hasOtherLanes = creator && (field == "laneCount" || field == "isOneWay" || field == "isEndOfOneWay");
@@ -78,7 +112,7 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
         node->Resize();
         RemovePathsAgainst(*node);
         if (creator) creator->UpdatePaths(*node);
-        if (hasOtherLanes) AfterLaneChange(*creator, *node);
+        if (hasOtherLanes) AfterLaneChange(*creator, *node, field);
         else if (field == "lockPathAutoCreation") Connect();
     } else if (auto* path = dynamic_cast<Path*>(&component)) {
         if (field == "connectedLaneIndex") KeepToLanesOfEnd(*path);
@@ -89,13 +123,14 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
     }
 }
 
-void RoadTools::AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& node) {
+void RoadTools::AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& node, std::string_view field) {
     if (segment.drawnStreet.CustomPath()) {  // all of it has the same lanes
         segment.laneCount = node.laneCount;
         segment.drawnStreet.oneWay = node.isOneWay;
         if (node.isOneWay) segment.shouldRevertDirection = (segment.GetNodeIndex(node) == 0) == node.isEndOfOneWay;
-        segment.drawnStreet.joinsLanes = false;
-        return RebuildOtherWay(segment);
+        return AfterChange(segment, field == "laneCount"  ? "laneCount"
+                                    : field == "isOneWay" ? "oneWay"
+                                                          : "shouldRevertDirection");
     }
     MakeRoomForLanes(segment);
 }
@@ -116,26 +151,28 @@ static void RecalculateWithRing(RoadSegmentCreator& street) {
     }
 }
 
-// When a drawn street gets another direction, so do the arms before its ends, or cars would turn into it from its end.
-void RoadTools::RebuildOtherWay(RoadSegmentCreator& street) {
-    std::array<Ref<TrafficNode>, 2> arms;
-    for (const int end : {0, 1}) {
-        const TrafficNode* node = street.drawnStreet.CustomPath() ? street.TryToGetNode(end) : nullptr;
-        TrafficNode* arm = node ? NeighbourOf(*node) : nullptr;
-        const RoadSegmentCreator* junction = arm ? CreatorOf(*arm) : nullptr;
-        if (junction && junction->Arms().size() > 2 && !junction->HasParkingPlaces()) arms[end] = arm;
-    }
-    KeepNeighbours(street, [&] {
-        RecalculateWithRing(street);
+// When drawn streets get another direction, so do the arms before their ends, or cars would turn into them from there. The
+// others follow the first one if that is part of a ring.
+void RoadTools::RebuildOtherWay(const std::vector<RoadSegmentCreator*>& streets) {
+    std::vector<std::pair<Ref<TrafficNode>, Ref<TrafficNode>>> armsAndEnds;
+    for (const RoadSegmentCreator* street : streets) {
         for (const int end : {0, 1}) {
-            if (!arms[end]) continue;
-            const TrafficNode& node = *street.TryToGetNode(end);
-            arms[end]->isOneWay = node.isOneWay;
-            arms[end]->isEndOfOneWay = node.isOneWay && !node.isEndOfOneWay;
-            arms[end]->Resize();
-            RemovePathsAgainst(*arms[end]);
-            CreatorOf(*arms[end])->ConvertToCustom();
-            CreatorOf(*arms[end])->RebuildJunction();
+            TrafficNode* node = street->drawnStreet.CustomPath() ? street->TryToGetNode(end) : nullptr;
+            TrafficNode* arm = node ? NeighbourOf(*node) : nullptr;
+            const RoadSegmentCreator* junction = arm ? CreatorOf(*arm) : nullptr;
+            if (junction && junction->Arms().size() > 2 && !junction->HasParkingPlaces()) armsAndEnds.emplace_back(arm, node);
+        }
+    }
+    KeepNeighbours(streets, [&] {
+        RecalculateWithRing(*streets.front());
+        for (RoadSegmentCreator* street : streets | std::views::drop(1)) street->Recalculate();
+        for (const auto& [arm, end] : armsAndEnds) {
+            arm->isOneWay = end->isOneWay;
+            arm->isEndOfOneWay = end->isOneWay && !end->isEndOfOneWay;
+            arm->Resize();
+            RemovePathsAgainst(*arm);
+            CreatorOf(*arm)->ConvertToCustom();
+            CreatorOf(*arm)->RebuildJunction();
         }
     });
 }
@@ -148,7 +185,7 @@ void RoadTools::MakeRoomForLanes(RoadSegmentCreator& junction) {
             fmt::format("{} has no room for these lanes: the parking places of {} lie too near. Remove them first.",
                         PathInScene(junction), PathInScene(*street)));
     }
-    KeepNeighbours(junction, [&] {
+    KeepNeighbours({&junction}, [&] {
         junction.ConvertToCustom();
         junction.SpreadArms();
         junction.RebuildJunction();
@@ -156,7 +193,7 @@ void RoadTools::MakeRoomForLanes(RoadSegmentCreator& junction) {
 }
 
 void RoadTools::Rebuild(RoadSegmentCreator& creator) {
-    KeepNeighbours(creator, [&] { RecalculateWithRing(creator); });
+    KeepNeighbours({&creator}, [&] { RecalculateWithRing(creator); });
 }
 
 TrafficNode* BeyondJoiningStreet(const TrafficNode& neighbour) {
@@ -164,26 +201,31 @@ TrafficNode* BeyondJoiningStreet(const TrafficNode& neighbour) {
     return end && end->Street().drawnStreet.joinsLanes ? NeighbourOf(end->Far().Node()) : nullptr;
 }
 
-// Joins the segment to its neighbours again after the work. The rays that connect segments miss those that were dragged aside.
-void RoadTools::KeepNeighbours(RoadSegmentCreator& segment, const std::function<void()>& work) {
+// Joins the segments to their neighbours again after the work. The rays that connect segments miss those that were dragged
+// aside.
+void RoadTools::KeepNeighbours(const std::vector<RoadSegmentCreator*>& segments, const std::function<void()>& work) {
     struct Way {
+        RoadSegmentCreator* Segment;
         int Arm;  // its local index
         Ref<TrafficNode> Neighbour, Beyond;
     };
     std::vector<Way> ways;
-    for (const TrafficNode* arm : segment.Arms()) {
-        if (TrafficNode* neighbour = NeighbourOf(*arm))
-            ways.push_back({arm->tempCreatorLocalIndex, neighbour, BeyondJoiningStreet(*neighbour)});
+    for (RoadSegmentCreator* segment : segments) {
+        for (const TrafficNode* arm : segment->Arms()) {
+            TrafficNode* neighbour = NeighbourOf(*arm);
+            if (!neighbour) neighbour = OpposedEnd(*arm);  // one of the two may be about to turn
+            if (neighbour) ways.push_back({segment, arm->tempCreatorLocalIndex, neighbour, BeyondJoiningStreet(*neighbour)});
+        }
     }
     work();
-    auto* roads = segment.Owner().GetInParents<RoadParent>();
-    for (const auto& [index, neighbour, beyond] : ways) {
-        TrafficNode* arm = segment.FindNode(index);
+    auto* roads = segments.front()->Owner().GetInParents<RoadParent>();
+    for (const auto& [segment, index, neighbour, beyond] : ways) {
+        TrafficNode* arm = segment->FindNode(index);
         if (!arm || !neighbour || !roads) continue;
         roads->Join(*arm, *neighbour);
         if (beyond && !NeighbourOf(*arm)) roads->Join(*arm, *beyond);  // the segment has grown over the end between them
     }
-    if (ways.empty()) return segment.OpenDeadEnds();  // the other end than before, once it is one-way
+    if (ways.empty()) return segments.front()->OpenDeadEnds();  // the other end than before, once it is one-way
     // A junction with more lanes may have grown over the ends of its streets, which would then be cut from it.
     if (roads) MakeRoomToMerge(*roads);
     Connect();

@@ -101,9 +101,9 @@ private:
     void MoveSegment(RoadSegmentCreator& segment, const Vec3& offset);
     void ConnectMoved(Object& segment);
     void TurnJunction(RoadSegmentCreator& junction, float degrees);
-    void AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& node);
-    void RebuildOtherWay(RoadSegmentCreator& street);
-    void KeepNeighbours(RoadSegmentCreator& segment, const std::function<void()>& work);
+    void AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& node, std::string_view field);
+    void RebuildOtherWay(const std::vector<RoadSegmentCreator*>& streets);
+    void KeepNeighbours(const std::vector<RoadSegmentCreator*>& segments, const std::function<void()>& work);
     static std::vector<TrafficNode*> StreetEndsBefore(const RoadSegmentCreator& segment);
     bool LayStreetsThatJoinLanes(const RoadParent& roads);
     void RemoveStreetsThatJoined(RoadParent& roads);
