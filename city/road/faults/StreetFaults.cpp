@@ -116,6 +116,15 @@ static void WarnOfLongMerge(const TrafficNode& node) {
         PathInScene(node), place.x, place.z, AreInLine(node, *end) ? "" : "Move its ends into line or farther apart, and ");
 }
 
+// What helps cars that come to a one-way street against them.
+static const char* AdviceOnStreetAgainst(const TrafficNode& node) {
+    const auto* segment = node.Owner().GetInParents<RoadSegmentCreator>();
+    if (segment && segment->HasParkingPlaces()) return "Remove the parking places of their street, and make it one-way, too.";
+    if (DrawnEnd::Of(&node)) return "Make their street one-way, too, and it runs on in that direction.";
+    return segment && segment->Arms().size() > 2 ? "Pick that node, and switch on \"Is one way\"."
+                                                 : "Delete the corner there, and lead the one-way street on.";
+}
+
 // Nothing leads on for those who come to its end.
 static void WarnOfStreetAgainst(const TrafficNode& node) {
     const TrafficNode* before = node.HasLeftLanes() && !EndOfStreet(node) ? NeighbourOf(node) : nullptr;
@@ -128,10 +137,8 @@ static void WarnOfStreetAgainst(const TrafficNode& node) {
             PathInScene(node), place.x, place.z);
         return;
     }
-    Log::Warning(
-        "Cars that come to {} at {:.0f}, {:.0f} find a one-way street against them, and vanish. Make their street one-way, too, and "
-        "it runs on in that direction.",
-        PathInScene(node), place.x, place.z);
+    Log::Warning("Cars that come to {} at {:.0f}, {:.0f} find a one-way street against them, and vanish. {}", PathInScene(node),
+                 place.x, place.z, AdviceOnStreetAgainst(node));
 }
 
 void WarnOfOpposedStreets(const std::vector<TrafficNode*>& nodes) {

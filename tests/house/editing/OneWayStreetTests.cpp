@@ -50,5 +50,19 @@ TEST_F(Editing, OneWayStreetsThatMeetHeadOnAreNamedAndJoinOnceOneIsTurned) {
     EXPECT_EQ(OpenEnds(), 2);
 }
 
+TEST_F(Editing, AJunctionWhoseCarsComeToAOneWayStreetAgainstThemCanBeMendedAsTheWarningSays) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-160, 0, 0}, {-30, 0, 0}});
+    Do("click \"One way\"\npress Escape\nclick \"Template\"\nclick \"Crossroad1\"\nclick \"Place\"");
+    Click({10, 0, 0});
+    Do("press Escape\nclick \"Connect and bake\"\nsee \"Pick that node, and switch on\"");
+    view->Pick(NeighbourOf(*stage->FindFirst<RoadSegmentCreator>()->TryToGetNode(1)));
+    Do("wait 0.1\nclick \"Is one way\"");
+    log.Clear();
+    Do("press F5");
+    EXPECT_FALSE(log.Contains("against them"));
+}
+
 }  // namespace
 }  // namespace city
