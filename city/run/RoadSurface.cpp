@@ -118,13 +118,20 @@ float RoadSurface::Around::HeightAt(Vec2 place, float level, std::span<const uin
 }
 
 float RoadSurface::Around::LevelBeside(Vec2 place) const {
-    float level = INFINITY;
+    constexpr float Steepest = 0.3f;  // of a road. What lies lower than that is another one, not the same further down
+    std::vector<Vec3> points;
     for (const Piece& piece : beside_) {
-        const Vec3 nearest = piece.NearestTo(place);
-        const Vec2 away = FromAbove(nearest) - place;
-        if (Dot(away, away) < Beside * Beside) level = std::min(level, nearest.y);
+        const Vec3 point = piece.NearestTo(place);
+        if (LengthOf(FromAbove(point) - place) < Beside) points.push_back(point);
     }
-    return std::isfinite(level) ? level : roads_->Lowest();
+    if (points.empty()) return roads_->Lowest();
+    const Vec3 nearest =
+        *std::ranges::min_element(points, {}, [&](const Vec3& point) { return LengthOf(FromAbove(point) - place); });
+    float level = nearest.y;
+    for (const Vec3& point : points) {
+        if (nearest.y - point.y > Steepest * LengthOf(FromAbove(point - nearest))) level = std::min(level, point.y);
+    }
+    return level;
 }
 
 }  // namespace city

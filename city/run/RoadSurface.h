@@ -37,7 +37,8 @@ public:
         float HeightAt(Vec2 place, float level) const;
         // The same on a road. Others that it crosses on a bridge don't tilt it, not even where it comes down to them.
         float HeightOnRoad(Vec2 place, float level) const;
-        // Of the lowest road beside it. Without any, the height around is the same seen from everywhere.
+        // Of the road beside it, or of one that passes below that. Without any, the height around is the same seen from
+        // everywhere.
         float LevelBeside(Vec2 place) const;
 
     private:

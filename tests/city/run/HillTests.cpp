@@ -10,14 +10,28 @@
 namespace city {
 namespace {
 
-struct Bridge : TestRoads {
+struct Hills : TestRoads {
     void Draw(const std::vector<Vec3>& points) {
         const SceneObject& street = *Assets::LoadTemplate(CityEditorBookmarks::ROAD_SEGMENT_PREFAB_PATH);
         stage.Copy(*street.Get<RoadSegmentCreator>(), &roads.Owner()).drawnStreet.SetCustomPath(points);
     }
 };
 
-TEST_F(Bridge, CarriesItsStreetAndNothingBeside) {
+// Else pavements come up through the asphalt.
+TEST_F(Hills, CarryAllThatLiesOnASteepStreetAtOneHeight) {
+    Draw({{0, 0, -60}, {0, 0, 0}, {0, 4, 16}, {0, 8, 32}, {0, 8, 100}});
+    const std::optional<CityLayout> layout = LayOnHills(stage.ActiveScene().Roots());
+    ASSERT_TRUE(layout);
+    for (const Mesh& mesh : layout->Terrain->MakeMeshes()) {
+        for (const MeshVertex& seen : mesh.Vertices) {
+            if (seen.Surface == Surface::Water) continue;
+            ASSERT_NEAR(seen.Position.y, layout->HeightAt(FromAbove(seen.Position)), 0.02f)
+                << "at " << seen.Position.x << ", " << seen.Position.z;
+        }
+    }
+}
+
+TEST_F(Hills, HaveBridgesThatCarryTheirStreetAndNothingBeside) {
     constexpr float Height = 6, Eyes = 1.6f, Knee = 0.5f;
     Draw({{-150, 0, 0}, {0, Height, 0}, {150, 0, 0}});
     Draw({{0, 0, -120}, {0, 0, 120}});
