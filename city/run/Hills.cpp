@@ -32,9 +32,10 @@ bool HasOwnGround(std::span<SceneObject* const> roots) {
 }
 
 // As in a city without slopes.
-Color TintOf(const DrawShape& shape, int layer) {
-    if (layer == PavementLayer) return LookOf(AreaKind::Pavement).Tint;
-    return layer == AsphaltLayer ? LookOf(AreaKind::Asphalt).Tint : shape.Tint;
+AreaLook LookOf(const DrawShape& shape, int layer) {
+    if (layer == PavementLayer) return LookOf(AreaKind::Pavement);
+    if (layer == AsphaltLayer) return LookOf(AreaKind::Asphalt);
+    return {shape.Tint, layer == TrackLayer ? Surface::Asphalt : Surface::Plain};
 }
 
 // One point that lies far away, by a slip of the hand or in a damaged file, would make a mesh that no memory holds.
@@ -58,7 +59,8 @@ public:
                 const auto found = roads_.Layers().find(layer);
                 if (found == roads_.Layers().end()) continue;
                 for (const DrawShape& shape : found->second) {
-                    covers_.push_back({roads_.Points(shape), TintOf(shape, layer), Surface::Asphalt, coat, areStreets});
+                    const auto [tint, surface] = LookOf(shape, layer);
+                    covers_.push_back({roads_.Points(shape), tint, surface, coat, areStreets});
                     shapes.push_back(&shape);
                 }
             }
@@ -69,7 +71,9 @@ public:
         add(Coat::Asphalt, {AsphaltLayer}, /*areStreets=*/true);
         const size_t firstAsphalt = covers_.size();
         for (size_t i = firstKerb; i < firstAsphalt; ++i) covers_[i].Tint = Kerbstone::Tint, covers_[i].Is = Surface::Plain;
-        add(Coat::Asphalt, {AsphaltLayer, RailBedLayer, RailLayer, MarkingLayer, CrosswalkLayer}, /*areStreets=*/false);
+        add(Coat::Asphalt, {AsphaltLayer}, /*areStreets=*/false);
+        firstPaint_ = covers_.size();
+        add(Coat::Asphalt, {RailBedLayer, RailLayer, MarkingLayer, CrosswalkLayer}, /*areStreets=*/false);
         Cut(0, [&](size_t number) {
             const std::span<const Vec3> points = covers_[number].Points;
             const float rim = number >= firstKerb && number < firstAsphalt ? Kerbstone::Width : 0;
@@ -81,23 +85,32 @@ public:
         return std::erase_if(pieces_, [](const FlatPiece& piece) { return !IsOfARoad(piece.Corners); }) == 0;
     }
 
-    // Down to the sea around it. It runs on below the roads, of which some may be bridges.
+    // Down to the sea around it. It runs on below the roads, of which some may be bridges. Streets have the outlines that they
+    // have in a flat city, where narrow gaps in the asphalt are filled.
     void AddGround(const CityLayout& layout) {
-        const size_t first = covers_.size();
+        const size_t first = covers_.size(), roadPieces = pieces_.size();
         std::vector<const Ring*> outlines;
+        const auto add = [&](const Ring& outline, const AreaLook& look, Coat coat, bool isStreet) {
+            covers_.push_back({{}, look.Tint, look.Is, coat, isStreet});
+            outlines.push_back(&outline);
+        };
         for (const GroundTile& tile : layout.Tiles) {
             for (const GroundArea& area : tile.Areas) {
-                if (area.Kind == AreaKind::Water) {
-                    water_.push_back(area.Outline);
-                    continue;
-                }
-                const auto [tint, surface] = LookOf(area.Kind == AreaKind::Asphalt ? AreaKind::Pavement : area.Kind);
-                const bool isStreet = area.Kind == AreaKind::Asphalt || area.Kind == AreaKind::Pavement;
-                covers_.push_back({{}, tint, surface, Coat::Ground, isStreet});
-                outlines.push_back(&area.Outline);
+                if (area.Kind == AreaKind::Water) water_.push_back(area.Outline);
+                else if (area.Kind == AreaKind::Asphalt) add(area.Outline, LookOf(area.Kind), Coat::Asphalt, true);
+                else add(area.Outline, LookOf(area.Kind), Coat::Ground, area.Kind == AreaKind::Pavement);
             }
         }
-        Cut(first, [&](size_t number) { return std::vector<Ring>{*outlines[number - first]}; });
+        const size_t firstKerb = covers_.size();
+        for (const Ring& kerb : layout.Kerbs) add(kerb, {Kerbstone::Tint, Surface::Plain}, Coat::Asphalt, true);
+        Cut(first, [&](size_t number) {
+            const Ring& outline = *outlines[number - first];
+            return number < firstKerb ? std::vector<Ring>{outline} : StonesAlong(outline);
+        });
+        // What is painted on the streets covers them.
+        const auto paint = std::ranges::lower_bound(pieces_.begin(), pieces_.begin() + static_cast<ptrdiff_t>(roadPieces),
+                                                    firstPaint_, {}, &FlatPiece::Of);
+        std::rotate(paint, pieces_.begin() + static_cast<ptrdiff_t>(roadPieces), pieces_.end());
     }
 
     void Lay() {
@@ -163,6 +176,17 @@ public:
     }
 
 private:
+    // Beside each edge of the asphalt.
+    static std::vector<Ring> StonesAlong(const Ring& kerb) {
+        const Ring outer = Shifted(kerb, -Kerbstone::Width);
+        std::vector<Ring> stones;
+        for (size_t i = 0; i < kerb.size(); ++i) {
+            const Edge near = EdgeOf(kerb, i), far = EdgeOf(outer, i);
+            stones.push_back({far.From, far.To, near.To, near.From});
+        }
+        return stones;
+    }
+
     template <typename Work>
     void EachTile(const Work& work) const {
         Workers::Shared().Run(static_cast<int>(tiles_.size()), [&](int number) { work(static_cast<size_t>(number)); });
@@ -192,6 +216,7 @@ private:
     DrawList roads_;
     RoadSurface surface_;
     std::vector<Cover> covers_;
+    size_t firstPaint_ = 0;  // the number of its cover
     std::vector<FlatPiece> pieces_;
     std::vector<Ring> water_;
     std::vector<HillTile> tiles_;

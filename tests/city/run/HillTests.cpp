@@ -31,6 +31,29 @@ TEST_F(Hills, CarryAllThatLiesOnASteepStreetAtOneHeight) {
     }
 }
 
+// The last triangle there covers the others.
+std::optional<std::array<uint8_t, 4>> ColorAt(std::span<const Mesh> meshes, Vec2 place) {
+    std::optional<std::array<uint8_t, 4>> color;
+    for (const Mesh& mesh : meshes) {
+        for (size_t i = 0; i < mesh.Triangles.size(); i += 3) {
+            const auto corner = [&](size_t at) { return FromAbove(mesh.Vertices[mesh.Triangles[i + at]].Position); };
+            if (IsInside(Ring{corner(0), corner(1), corner(2)}, place)) color = mesh.Vertices[mesh.Triangles[i]].Color;
+        }
+    }
+    return color;
+}
+
+// As in a flat city. Cars turn into parking places there.
+TEST_F(Hills, HaveNoIslandsInNarrowGapsOfTheAsphalt) {
+    constexpr float Apart = 10;
+    for (const float z : {0.0f, Apart}) Draw({{-60, 0, z}, {60, 0, z}});
+    const std::vector<Mesh> meshes = LayOnHills(stage.ActiveScene().Roots())->Terrain->MakeMeshes();
+    const auto lane = ColorAt(meshes, {10, 2});
+    ASSERT_TRUE(lane);
+    EXPECT_EQ(ColorAt(meshes, {10, Apart / 2}), lane);
+    EXPECT_NE(ColorAt(meshes, {10, -7}), lane) << "the pavement";
+}
+
 TEST_F(Hills, HaveBridgesThatCarryTheirStreetAndNothingBeside) {
     constexpr float Height = 6, Eyes = 1.6f, Knee = 0.5f;
     Draw({{-150, 0, 0}, {0, Height, 0}, {150, 0, 0}});
