@@ -84,7 +84,10 @@ constexpr std::string_view ColorExample = "a colour such as #F2C230 or 0.95 0.76
 class Numbers : public FieldType, public JsonForm {
 public:
     Numbers(Kind kind, std::string name, NumberKind number, int count)
-        : FieldType(kind, std::move(name), count == 1), number_(number), count_(count) {}
+        : FieldType(kind, std::move(name), count == 1),
+          number_(number),
+          count_(count),
+          expected_(kind == Kind::Color ? ColorExample : Name) {}
 
     void Save(const void* value, const void*, TextWriter& out) const override {
         WithNumber(number_, [&]<typename N>(N) {
@@ -95,7 +98,7 @@ public:
         return WithNumber(number_, [&]<typename N>(N) {
             N numbers[4];
             for (int i = 0; i < count_; ++i) {
-                if (!in.Number(numbers[i], What == Kind::Color ? ColorExample : Name)) return false;
+                if (!in.Number(numbers[i], expected_)) return false;
                 if (std::isnan(numbers[i])) return in.Report("'nan' is not a number");
             }
             std::copy_n(numbers, count_, static_cast<N*>(value));
@@ -148,6 +151,7 @@ protected:
 
     const NumberKind number_;
     const int count_;
+    std::string expected_;  // what a misfit should have been
 };
 
 // Four numbers from 0 to 1, or "#RRGGBB" as colours are written elsewhere.
@@ -168,7 +172,13 @@ public:
 class Enumeration final : public Numbers {
 public:
     Enumeration(std::string_view name, NumberKind number, std::span<const std::string_view> choices)
-        : Numbers(Kind::Enum, std::string(name), number, 1), choices_(choices) {}
+        : Numbers(Kind::Enum, std::string(name), number, 1), choices_(choices) {
+        // With their numbers, since several values of a set are written as the sum of them.
+        expected_.clear();
+        for (size_t choice = 0; choice < choices.size(); ++choice)
+            if (!choices[choice].empty()) expected_ += fmt::format("{} ({}), ", choices[choice], choice);
+        expected_ += "or a number";
+    }
 
     // By name, where the number has one.
     void Save(const void* value, const void* basis, TextWriter& out) const override {
@@ -180,7 +190,10 @@ public:
     bool Load(void* value, TextReader& in) const override {
         const std::string_view rest = in.Rest(), word = rest.substr(0, rest.find(' '));
         const auto choice = std::ranges::find(choices_, word);
-        if (word.empty() || choice == choices_.end()) return Numbers::Load(value, in);
+        if (word.empty() || choice == choices_.end()) {
+            const bool isNumber = !word.empty() && word.find_first_not_of("+-.0123456789") == std::string_view::npos;
+            return isNumber ? Numbers::Load(value, in) : in.Misfit(in.Word(), PossibleWords());
+        }
         in.Word();
         const auto number = choice - choices_.begin();
         WithNumber(number_, [&]<typename N>(N) { *static_cast<N*>(value) = static_cast<N>(number); });
@@ -189,6 +202,14 @@ public:
     std::span<const std::string_view> Choices() const override { return choices_; }
 
 private:
+    // With their numbers, since several values of a set are typed as the sum of them.
+    std::string PossibleWords() const {
+        std::string words;
+        for (size_t number = 0; number < choices_.size(); ++number)
+            if (!choices_[number].empty()) words += fmt::format("{} ({}), ", choices_[number], number);
+        return words + "or a number";
+    }
+
     std::span<const std::string_view> choices_;
 };
 
