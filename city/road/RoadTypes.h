@@ -4,6 +4,8 @@
 #include "engine/base/Flags.h"
 #include "engine/base/Maths.h"
 
+#include <span>
+#include <string_view>
 #include <type_traits>
 
 // The road model: what designers and generators build, and what bakers read once when a scene becomes a city.
@@ -47,6 +49,7 @@ enum class TrafficGroupType : int {
     RoadService = 128,
 };
 FLAGS(TrafficGroupType);
+std::span<const std::string_view> ChoicesOf(TrafficGroupType);
 
 enum class TrafficNodeType : int { Default, Parking, TrafficPublicStop, DestroyVehicle, TrafficArea, Idle, TriggerLight };
 // Sides of a node; a set.

@@ -6,11 +6,19 @@
 
 namespace city {
 
+std::span<const std::string_view> ChoicesOf(TrafficGroupType) {
+    return detail::EnumNames<TrafficGroupType>(std::make_index_sequence<BitsOf(TrafficGroupType::RoadService) + 1>());
+}
+
 RECORD(TrafficGroupMask) {
+    using enum TrafficGroupMask::MaskType;
+    const auto isOf = [](TrafficGroupMask::MaskType type) {
+        return [type](const TrafficGroupMask& mask) { return mask.TrafficMaskGroup == type; };
+    };
     field("TrafficMaskGroup", &TrafficGroupMask::TrafficMaskGroup);
-    field("TrafficGroupAllowed", &TrafficGroupMask::TrafficGroupAllowed);
-    field("TrafficGroupForbidden", &TrafficGroupMask::TrafficGroupForbidden);
-    field("GroupIndex", &TrafficGroupMask::GroupIndex).Range(0, 1000);
+    field("TrafficGroupAllowed", &TrafficGroupMask::TrafficGroupAllowed).ShowIf(isOf(Allowed));
+    field("TrafficGroupForbidden", &TrafficGroupMask::TrafficGroupForbidden).ShowIf(isOf(Forbidden));
+    field("GroupIndex", &TrafficGroupMask::GroupIndex).Range(0, 1000).ShowIf(isOf(CustomGroup));
 }
 RECORD(CustomGroupData) {
     field("GroupName", &CustomGroupData::GroupName);
