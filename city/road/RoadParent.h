@@ -17,6 +17,9 @@ public:
     bool multiAngleRaycast = false;       // it also looks a little up and down
     float pedestrianSubNodeDistance = 20;
     bool connectCrosswalks = false;
+    // That the last connection could not lay, and why. The scene keeps them, since one that comes back by an undo is not
+    // connected again.
+    std::vector<std::string> missingStreets;
 
     // Joins every segment to its neighbours. WarnOfTraps says where that was impossible.
     void ConnectSegments();
@@ -43,8 +46,6 @@ public:
 
 private:
     void JoinBothWays(AutoConnectionSettings settings);
-
-    std::vector<std::string> missingStreets_;  // that the last connection could not lay, and why
 };
 
 }  // namespace city

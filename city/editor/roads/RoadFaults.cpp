@@ -28,13 +28,16 @@ static std::string WithoutNumbers(const std::string& text) {
     return rest;
 }
 
-// Nobody turns to an open arm of a junction, which is left over if it was there for a street or has lost one. Cars vanish at
-// the open end of a street, unless it is a stop.
+// Nobody turns to an open arm of a junction, which is left over if it was there for a street or has lost one. Any other one may
+// still get its first.
+static bool WaitsForStreet(const TrafficNode& arm) { return !arm.goesWithStreet && !arm.hasLostStreet; }
+
+// Cars vanish at the open end of a street, unless it is a stop.
 static void WarnOfDeadEnds(const RoadSegmentCreator& segment) {
     const bool isStreet = segment.Arms().size() < 3;
     for (const Ref<TrafficNode>& node : segment.createdTrafficNodes) {
         if (!node || !(node->lanes.empty() || node->externalLanes.empty())) continue;
-        const bool canBeOne = segment.IsParkingPlace(*node) || node->goesWithStreet || node->hasLostStreet ||
+        const bool canBeOne = segment.IsParkingPlace(*node) || !WaitsForStreet(*node) ||
                               (isStreet && node->trafficNodeType != TrafficNodeType::Default);
         if (canBeOne && !NeighbourOf(*node)) node->WarnOfDeadEnd();
     }
@@ -104,14 +107,23 @@ static void WarnOfOpenCorner(const RoadSegmentCreator& corner) {
         if (!NeighbourOf(*ends[end]) && NeighbourOf(*ends[1 - end])) TellOfOpenEnd(*ends[end]);
 }
 
+static void WarnOfArmsWithoutStreet(const RoadSegmentCreator& junction) {
+    const std::vector<TrafficNode*> arms = junction.Arms();
+    if (arms.size() < 3) return;
+    if (std::ranges::none_of(arms, [](const TrafficNode* arm) { return NeighbourOf(*arm); })) {
+        Log::Warning("No cars come to {}: no street leads there. Draw one, or \"Connect and bake\".", PathInScene(junction));
+        return;
+    }
+    for (const TrafficNode* arm : arms)
+        if (WaitsForStreet(*arm) && !NeighbourOf(*arm)) arm->WarnOfDeadEnd();
+}
+
+// What comes last is shown first: half a corner is rarely wanted, and an open arm may be.
 void RoadFaults::TellUnfinished(const Stage& stage) {
     WarnOfEmptyLines(stage);
-    for (const RoadSegmentCreator* junction : stage.FindAll<RoadSegmentCreator>()) {
-        WarnOfOpenCorner(*junction);
-        const std::vector<TrafficNode*> arms = junction->Arms();
-        if (arms.size() < 3 || std::ranges::any_of(arms, [](const TrafficNode* arm) { return NeighbourOf(*arm); })) continue;
-        Log::Warning("No cars come to {}: no street leads there. Draw one, or \"Connect and bake\".", PathInScene(*junction));
-    }
+    const std::vector<RoadSegmentCreator*> segments = stage.FindAll<RoadSegmentCreator>();
+    for (const RoadSegmentCreator* junction : segments) WarnOfArmsWithoutStreet(*junction);
+    for (const RoadSegmentCreator* corner : segments) WarnOfOpenCorner(*corner);
     for (const PedestrianNode* node : stage.FindAll<PedestrianNode>()) {
         using enum PedestrianNodeType;
         bool isJoined = node->pedestrianNodeType != Default && node->pedestrianNodeType != House;  // to others a way is laid

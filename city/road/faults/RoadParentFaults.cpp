@@ -12,7 +12,7 @@
 namespace city {
 
 void RoadParent::WarnOfTraps() const {
-    for (const std::string& street : missingStreets_) Log::Warning("{}", street);
+    for (const std::string& street : missingStreets) Log::Warning("{}", street);
     WarnOfClosedLoops(*this);
     WarnOfFullRoundabouts(*this);
     WarnOfStreetsTooClose(Owner().GetAllInChildren<RoadSegment>());

@@ -33,6 +33,7 @@ COMPONENT(RoadParent) {
     field("multiAngleRaycast", &RoadParent::multiAngleRaycast);
     field("pedestrianSubNodeDistance", &RoadParent::pedestrianSubNodeDistance).Range(0, 1000).Unit("m");
     field("connectCrosswalks", &RoadParent::connectCrosswalks);
+    field("missingStreets", &RoadParent::missingStreets).Hidden();
 }
 
 void RoadParent::ConnectSegments() { ConnectSegments(connectionWaypointOffset, multiAngleRaycast, castDistance); }
@@ -55,8 +56,8 @@ void RoadParent::ConnectSegments(float waypointOffset, bool multiAngle, float ma
     for (RSSceneBinding* binding : Owner().GetAllInChildren<RSSceneBinding>()) binding->OpenDeadEnds();
     for (RoadSegment* segment : Owner().GetAllInChildren<RoadSegment>()) segment->ConnectNodes(settings);
     JoinBothWays(settings);
-    missingStreets_ = RemoveStreetsToTakenNodes(Owner().GetAllInChildren<TrafficNode>());
-    std::ranges::move(RemoveStreetsThatCross(Owner().GetAllInChildren<RoadSegment>()), std::back_inserter(missingStreets_));
+    missingStreets = RemoveStreetsToTakenNodes(Owner().GetAllInChildren<TrafficNode>());
+    std::ranges::move(RemoveStreetsThatCross(Owner().GetAllInChildren<RoadSegment>()), std::back_inserter(missingStreets));
     LeadPavementsRoundBends(Owner().GetAllInChildren<TrafficNode>());
     for (auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) {
         creator->JoinLanesLeftOver();  // earlier versions saved junctions with lanes that had lost their only way

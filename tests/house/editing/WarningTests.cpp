@@ -182,6 +182,13 @@ TEST_F(Editing, WhatWasBegunAndLeadsNowhereIsNamedWhenTheSceneIsSaved) {
     Do("press F5");
     EXPECT_TRUE(log.Contains("No cars come to Town/Roads/"));
     EXPECT_TRUE(log.Contains("Nobody comes to Town/PedestrianNodes/PedestrianNode."));
+
+    Open("Scenes/SmallCity");
+    Click({124, 0, 0});
+    Do("click \"Add an arm\"");
+    EXPECT_FALSE(log.Contains("No street leads on"));
+    Do("press F5");
+    EXPECT_TRUE(log.Contains("No street leads on"));
 }
 
 TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {
@@ -207,6 +214,12 @@ TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {
     Open("Mine/New");
     Do("press F5");
     EXPECT_TRUE(log.Contains("No street joins")) << "also after the scene was opened again";
+    Show({50, 0, 0}, 300);
+    Click({100, 0, 0});
+    Set("Straight road priority", "1");
+    log.Clear();
+    Do("press Control Z\npress F5");
+    EXPECT_TRUE(log.Contains("No street joins")) << "also after a change was taken back";
 }
 
 TEST_F(Editing, ADeadEndThatPointsAtACornerIsNoFault) {
