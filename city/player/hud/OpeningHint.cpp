@@ -2,6 +2,7 @@
 #include "city/player/GameplayScreen.h"
 #include "city/player/PlayerActor.h"
 #include "city/player/PlayerSession.h"
+#include "city/player/triggers/LevelTriggers.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 
@@ -31,7 +32,12 @@ public:
         const bool isBack = session_->SpawnPlace().has_value();
         if (!actor || actor->IsCamera() || isBack) return;
         std::string hint = TextOf(OnCars, ChancesOfPlayer(GetStage()));
-        if (!text.empty()) hint += (hint.empty() ? "" : " ") + text;
+        const auto add = [&](const std::string& sentence) {
+            if (!sentence.empty()) hint += (hint.empty() ? "" : " ") + sentence;
+        };
+        add(text);
+        for (const HouseDoor* door : GetStage().FindAll<HouseDoor>())
+            if (door->Enabled()) add(door->hint);
         if (!hint.empty()) screen_->Tell(std::move(hint));
     }
 

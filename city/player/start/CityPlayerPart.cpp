@@ -70,14 +70,16 @@ void AddScreens(CityBuilder& city) {
 }
 
 void AddDoor(CityBuilder& city, const Vec3& start) {
-    const auto* door = city.Find<HouseDoor>();
+    auto* door = city.Find<HouseDoor>();
     if (!door) return;
+    door->SetEnabled(false);
     if (!door->doorPrefab) return Log::Error("{}: it has no doorPrefab, like @City/OnFoot/Door.template", door->Name());
     const std::optional<RigidTransform> step = FindDoorstep(city, start);
     if (!step) return Log::Information("{}: no house in this city has room before its door", door->Name());
     TriggerAuthoring& way = city.Stage().Copy(*door->doorPrefab, &city.SubScene());
     way.Owner().SetPositionAndRotation(step->Position, step->Rotation);
     way.sceneName = door->sceneName;
+    door->SetEnabled(true);
 }
 
 // The city lives around the player.

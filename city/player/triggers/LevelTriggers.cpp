@@ -35,6 +35,7 @@ COMPONENT(TriggerRuntimeAuthoring) { DescribeTrigger(field); }
 COMPONENT(HouseDoor) {
     field("doorPrefab", &HouseDoor::doorPrefab).Help("Like @City/OnFoot/Door.template");
     field("sceneName", &HouseDoor::sceneName).Help("Where it leads, as in content/Scenes.asset");
+    field("hint", &HouseDoor::hint).Help("What the opening hint says of it");
 }
 COMPONENT(ItemAuthoring) {
     field("itemType", &ItemAuthoring::itemType);

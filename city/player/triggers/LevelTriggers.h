@@ -69,10 +69,11 @@ public:
 };
 
 // In the scene of a city: puts a door to another scene into the house nearest to where the player starts.
-class HouseDoor : public Component {
+class HouseDoor : public Component {  // disabled where no house has room for it
 public:
     Ref<TriggerAuthoring> doorPrefab;
     std::string sceneName;
+    std::string hint;
 };
 
 class ItemAuthoring : public Component {

@@ -193,6 +193,19 @@ TEST_F(Editing, PeopleSitOnABenchThatWasPlaced) {
     EXPECT_EQ(seats, 1);
 }
 
+TEST_F(Editing, WhoPlaysATownWithoutHousesIsToldOfNoOpenDoor) {
+    Open("Mine/Town");
+    Draw({{-60, 0, 0}, {60, 0, 0}});
+    Do("press F5\nsee \"Saved Mine/Town\"");
+    stage.reset();
+
+    CityRun city("Scenes/CityOnFoot", [](CityPlan& plan) { plan.RoadsFile = "Mine/Town"; });
+    ASSERT_TRUE(city.Start());
+    city.Run(0.5);
+    EXPECT_TRUE(ui::IsOnScreen("Walk up to any car and get in."));
+    EXPECT_FALSE(ui::IsOnScreen("door"));
+}
+
 TEST_F(Editing, StreetsDrawnWhereTownsArePlayedLieInNoTown) {
     Open("Scenes/City");
     Do("see \"The streets of Scenes/City are laid when it is played\"");
