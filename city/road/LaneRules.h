@@ -2,18 +2,22 @@
 
 #include "city/road/TrafficGroupMask.h"
 
+#include <optional>
 #include <vector>
 
 namespace city {
 
+class Path;
 class TrafficNode;
 
 // What a designer has said of the lanes between two nodes. Lanes that are laid in their place, or in pieces of that street,
-// keep it.
+// keep it, and those that are added are like the others.
 class LaneRules {
 public:
     LaneRules(const TrafficNode& from, const TrafficNode& to);
+    void GiveTo(Path& path, bool isForward) const;
     void GiveTo(const std::vector<const TrafficNode*>& nodes) const;  // in the order in which they lie along the street now
+    void GiveGroupsTo(const std::vector<const TrafficNode*>& nodes) const;  // only who may drive there
 
 private:
     struct Rule {
@@ -22,7 +26,10 @@ private:
         bool Rail;
         TrafficGroupMask Mask;
         int Priority;
+        float SpeedLimit;
     };
+    std::optional<Rule> Find(bool isForward, int lane) const;
+
     std::vector<Rule> rules_;
 };
 

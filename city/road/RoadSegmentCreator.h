@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/road/DrawnStreet.h"
+#include "city/road/LaneRules.h"
 #include "city/road/Path.h"
 #include "city/road/RoadSegmentCreatorConfig.h"
 #include "city/road/SegmentCrosswalks.h"
@@ -198,6 +199,13 @@ private:
     struct TurnPoints {
         Vec3 Corner1, Corner2;
     };
+    // Who may go from one arm to the other and back, by their local indices, since their nodes may be made anew.
+    struct WayRules {
+        int From, To;
+        LaneRules Lanes;
+    };
+    std::vector<WayRules> RulesOfWays() const;
+    void GiveRules(const std::vector<WayRules>& rules);
     std::optional<float> FindGap(const std::vector<TrafficNode*>& arms, const std::optional<Vec3>& towards) const;
     int GetEmptyIndex() const;
     TrafficNode* CopyNodeTemplate(int index);

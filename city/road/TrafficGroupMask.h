@@ -19,7 +19,8 @@ struct TrafficGroupMask {
     int GroupIndex = 0;
 
     TrafficGroupType GetValue() const;
-    static TrafficGroupMask OfCars();  // without buses, lorries and trams
+    TrafficGroupMask WithoutTrams() const;  // for a lane that has no rails any more
+    static TrafficGroupMask OfCars();       // without buses, lorries and trams
     friend bool operator==(const TrafficGroupMask&, const TrafficGroupMask&) = default;
 };
 

@@ -3,6 +3,7 @@
 #include "city/editor/roads/PickedRoads.h"
 #include "city/editor/transport/LinePen.h"
 #include "city/road/DrawnEnd.h"
+#include "city/road/LaneRules.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
@@ -25,13 +26,16 @@ static void RemovePathsAgainst(const TrafficNode& node) {
     }
 }
 
-// Lanes that are laid anew keep the priority that they had. So all lanes of a drawn street get what is set for it.
-static void GivePriority(const RoadSegmentCreator& street) {
+// Lanes that are laid anew keep the priority and the speed limit that they had. So all lanes of a drawn street get what is set
+// for it.
+static void GiveToLanes(const RoadSegmentCreator& street, std::string_view field) {
     for (const int end : {0, 1}) {
         const TrafficNode* node = street.drawnStreet.CustomPath() ? street.TryToGetNode(end) : nullptr;
         const auto give = [&](Path& lane) {
             const TrafficNode* next = lane.connectedTrafficNode.Get();
-            if (next && !street.IsParkingPlace(*next)) lane.priority = street.straightRoadPriority;
+            if (!next || street.IsParkingPlace(*next)) return;
+            if (field == "straightRoadPriority") lane.priority = street.straightRoadPriority;
+            if (field == "straightRoadPathSpeedLimit") lane.pathSpeedLimit = street.straightRoadPathSpeedLimit;
         };
         if (node) TrafficNodeExtension::IteratePaths(*node, /*external=*/false, give);
     }
@@ -97,7 +101,7 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
             return SayThatPlacesKeepLanes(*creator);
         }
         creator->drawnStreet.joinsLanes = false;
-        if (field == "straightRoadPriority") GivePriority(*creator);
+        GiveToLanes(*creator, field);
         if (field == "oneWay") {
             RunOnFromNeighbours(*creator);
             RebuildOtherWay({creator});
@@ -208,21 +212,25 @@ void RoadTools::KeepNeighbours(const std::vector<RoadSegmentCreator*>& segments,
         RoadSegmentCreator* Segment;
         int Arm;  // its local index
         Ref<TrafficNode> Neighbour, Beyond;
+        LaneRules Rules;  // of the street between them
     };
     std::vector<Way> ways;
     for (RoadSegmentCreator* segment : segments) {
         for (const TrafficNode* arm : segment->Arms()) {
             TrafficNode* neighbour = NeighbourOf(*arm);
             if (!neighbour) neighbour = OpposedEnd(*arm);  // one of the two may be about to turn
-            if (neighbour) ways.push_back({segment, arm->tempCreatorLocalIndex, neighbour, BeyondJoiningStreet(*neighbour)});
+            if (!neighbour) continue;
+            ways.push_back(
+                {segment, arm->tempCreatorLocalIndex, neighbour, BeyondJoiningStreet(*neighbour), LaneRules(*arm, *neighbour)});
         }
     }
     work();
     auto* roads = segments.front()->Owner().GetInParents<RoadParent>();
-    for (const auto& [segment, index, neighbour, beyond] : ways) {
+    for (const auto& [segment, index, neighbour, beyond, rules] : ways) {
         TrafficNode* arm = segment->FindNode(index);
         if (!arm || !neighbour || !roads) continue;
         roads->Join(*arm, *neighbour);
+        rules.GiveTo({arm, neighbour.Get()});
         if (beyond && !NeighbourOf(*arm)) roads->Join(*arm, *beyond);  // the segment has grown over the end between them
     }
     if (ways.empty()) return segments.front()->OpenDeadEnds();  // the other end than before, once it is one-way

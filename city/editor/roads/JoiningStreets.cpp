@@ -2,6 +2,7 @@
 #include "city/editor/roads/RoadTools.h"
 #include "city/editor/roads/StreetEnds.h"
 #include "city/road/DrawnEnd.h"
+#include "city/road/LaneRules.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
@@ -32,6 +33,7 @@ bool HasOutdatedStreet(const TrafficNode& node, const RoadParent& roads) {
 struct JoiningStreet {
     std::vector<Vec3> Line;
     const TrafficNode* Wide;
+    LaneRules Rules;
 };
 
 // Of the middle of a street in which long vehicles pass each other, up to its ends.
@@ -62,7 +64,8 @@ std::optional<JoiningStreet> PlanJoiningStreet(const TrafficNode& from, const Tr
     const float gap = isAlike ? WideGap : RoomToMerge;
     const float length = Distance(from.Owner().Position(), to.Owner().Position()) - WideGap - gap;
     if (length < std::max(RoomToBend(from, to), Shortest)) return std::nullopt;
-    JoiningStreet street{LineBetween(from, to, narrows ? WideGap : gap, narrows ? gap : WideGap), narrows ? &from : &to};
+    JoiningStreet street{LineBetween(from, to, narrows ? WideGap : gap, narrows ? gap : WideGap), narrows ? &from : &to,
+                         LaneRules(from, to)};
     // Two ends that look aside leave less room than their distance promises.
     if (TightestRadius(street.Line) < LeastRadius(*street.Wide)) return std::nullopt;
     return street;
@@ -161,6 +164,7 @@ bool RoadTools::LayStreetsThatJoinLanes(const RoadParent& roads) {
         if (!street) return false;
         street->drawnStreet.joinsLanes = true;
         street->Recalculate();
+        plan.Rules.GiveTo({street->TryToGetNode(0), street->TryToGetNode(1)});
     }
     return !plans.empty();
 }
@@ -175,8 +179,11 @@ void RoadTools::RemoveStreetsThatJoined(RoadParent& roads) {
             plan && plan->Wide->laneCount == street->laneCount &&
             Distance(plan->Line.front(), line->StartPosition()) + Distance(plan->Line.back(), line->EndPosition()) < 0.1f;
         if (isUpToDate) continue;
+        const LaneRules rules(*street->TryToGetNode(0), *street->TryToGetNode(1));
         Placer().DestroySegment(*street->Owner().Get<RoadSegment>());
-        if (from && to) roads.Join(*from, *to);
+        if (!from || !to) continue;
+        roads.Join(*from, *to);
+        rules.GiveTo({from, to});
     }
 }
 

@@ -1,6 +1,8 @@
 #include "city/editor/roads/StreetPen.h"
 
 #include "city/editor/roads/DrawnRing.h"
+#include "city/road/DrawnEnd.h"
+#include "city/road/LaneRules.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
@@ -432,6 +434,15 @@ void StreetPen::JoinEnds(RoadTools& tools) {
     if (isDirect && !LeadStreetAnew(*joined[0], tools.Placer())) LeadStreetAnew(*joined[1], tools.Placer());
 }
 
+// A street that is drawn on from the end of another one has the same rules, up to its next junction.
+static void TakeRulesBefore(const TrafficNode& end) {
+    const std::optional<DrawnEnd> before = DrawnEnd::Of(&end), next = DrawnEnd::Of(NeighbourOf(end));
+    if (!before || !next) return;
+    next->Street().straightRoadPathSpeedLimit = before->Street().straightRoadPathSpeedLimit;
+    next->Street().straightRoadPriority = before->Street().straightRoadPriority;
+    LaneRules(before->Far().Node(), end).GiveTo({&next->Node(), &next->Far().Node()});
+}
+
 void StreetPen::Finish(RoadTools& tools) {
     isDrawing_ = false;
     const bool joinsTwo = startsAt_ && endsAt_;
@@ -456,6 +467,7 @@ void StreetPen::Finish(RoadTools& tools) {
         auto* street = end ? end->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
         if (street && street->drawnStreet.oneWay && !arm->isOneWay) tools.AfterChange(*street, "oneWay");
     }
+    if (const TrafficNode* end = startsAt_ ? startsAt_.Get() : endsAt_.Get()) TakeRulesBefore(*end);
 }
 
 void StreetPen::Draw(DrawList& list, const PointerRay& pointer) const {

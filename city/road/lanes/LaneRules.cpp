@@ -2,6 +2,9 @@
 
 #include "city/road/Path.h"
 #include "city/road/TrafficNode.h"
+#include "city/road/segments/StreetBend.h"
+
+#include <bit>
 
 namespace city {
 
@@ -22,20 +25,50 @@ static void VisitLanes(const std::vector<const TrafficNode*>& nodes, auto&& visi
 
 LaneRules::LaneRules(const TrafficNode& from, const TrafficNode& to) {
     VisitLanes({&from, &to}, [&](const Path& path, bool isForward) {
-        rules_.push_back({isForward, path.SourceLaneIndex(), path.rail, path.trafficGroupMask, path.priority});
+        rules_.push_back(
+            {isForward, path.SourceLaneIndex(), path.rail, path.trafficGroupMask, path.priority, path.pathSpeedLimit});
     });
 }
 
-void LaneRules::GiveTo(const std::vector<const TrafficNode*>& nodes) const {
-    VisitLanes(nodes, [&](Path& path, bool isForward) {
-        const auto isSame = [&](const Rule& rule) {
-            return rule.IsForward == isForward && rule.Lane == path.SourceLaneIndex();
+// A new lane is like most others of its direction, and a new direction like the opposite one. So one lane that differs, such as
+// one for buses, stays the only one. Of two that are as common, the one with the more vehicles counts.
+std::optional<LaneRules::Rule> LaneRules::Find(bool isForward, int lane) const {
+    const auto runsThere = [&](const Rule& rule) { return rule.IsForward == isForward; };
+    const bool isNewDirection = std::ranges::none_of(rules_, runsThere);
+    const auto rank = [&](const Rule& rule) {
+        const auto isAlike = [&](const Rule& other) {
+            return std::tie(other.IsForward, other.Mask, other.Priority, other.SpeedLimit) ==
+                   std::tie(rule.IsForward, rule.Mask, rule.Priority, rule.SpeedLimit);
         };
-        const auto rule = std::ranges::find_if(rules_, isSame);
-        if (rule == rules_.end()) return;
-        path.rail = rule->Rail;
-        path.trafficGroupMask = rule->Mask;
-        path.priority = rule->Priority;
+        const bool isOfDirection = isNewDirection || runsThere(rule);
+        return std::tuple(isOfDirection, isOfDirection && rule.Lane == lane, std::ranges::count_if(rules_, isAlike),
+                          std::popcount(static_cast<unsigned>(rule.Mask.GetValue())), rule.Lane);
+    };
+    if (rules_.empty()) return std::nullopt;
+    Rule rule = std::ranges::max(rules_, {}, rank);
+    const bool isNew = !runsThere(rule) || rule.Lane != lane;
+    if (isNew && std::exchange(rule.Rail, false)) rule.Mask = rule.Mask.WithoutTrams();  // a tram line lays its rails itself
+    return rule;
+}
+
+void LaneRules::GiveTo(Path& path, bool isForward) const {
+    const std::optional<Rule> rule = Find(isForward, path.SourceLaneIndex());
+    if (!rule) return;
+    path.rail = rule->Rail;
+    path.trafficGroupMask = rule->Mask;
+    path.priority = rule->Priority;
+    if (std::exchange(path.pathSpeedLimit, rule->SpeedLimit) == rule->SpeedLimit) return;
+    path.ResetSpeedLimit();
+    StreetBend::SlowDown(path);
+}
+
+void LaneRules::GiveTo(const std::vector<const TrafficNode*>& nodes) const {
+    VisitLanes(nodes, [this](Path& path, bool isForward) { GiveTo(path, isForward); });
+}
+
+void LaneRules::GiveGroupsTo(const std::vector<const TrafficNode*>& nodes) const {
+    VisitLanes(nodes, [&](Path& path, bool isForward) {
+        if (const auto rule = Find(isForward, path.SourceLaneIndex())) path.trafficGroupMask = rule->Mask;
     });
 }
 

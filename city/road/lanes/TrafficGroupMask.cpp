@@ -43,6 +43,12 @@ TrafficGroupType TrafficGroupMask::GetValue() const {
     return {};
 }
 
+TrafficGroupMask TrafficGroupMask::WithoutTrams() const {
+    TrafficGroupMask mask = *this;
+    mask.TrafficGroupAllowed &= ~TrafficGroupType::Tram;
+    return mask.GetValue() == TrafficGroupMask().GetValue() ? TrafficGroupMask() : mask;
+}
+
 TrafficGroupMask TrafficGroupMask::OfCars() {
     return {.TrafficMaskGroup = MaskType::Allowed,
             .TrafficGroupAllowed = TrafficGroupType::Default | TrafficGroupType::Taxi | TrafficGroupType::Police};

@@ -1,5 +1,6 @@
 #include "city/road/TrafficNode.h"
 
+#include "city/road/LaneRules.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadSegmentCreator.h"
@@ -276,11 +277,8 @@ TrafficNode* TrafficNode::CastConnectedNode(AutoConnectionSettings settings, boo
     return nullptr;
 }
 
-// What a designer set on the path before stays.
+// What a designer set at the waypoints of the path before stays.
 static void TakeOver(Path& path, const Path& old) {
-    path.pathSpeedLimit = old.pathSpeedLimit;
-    path.trafficGroupMask = old.trafficGroupMask;
-    path.ResetSpeedLimit();
     for (size_t i = 0; i < std::min(path.wayPoints.size(), old.wayPoints.size()); ++i) {
         const PathNode* from = old.wayPoints[i].Get();
         PathNode* to = path.wayPoints[i].Get();
@@ -361,6 +359,8 @@ void TrafficNode::ConnectSegments(const AutoConnectionSettings& settings) {
     }
 
     if (present && present->connectedTrafficNode != facing) DisconnectCrosswalks(*this, *present);
+    const TrafficNode* endBefore = present ? present->connectedTrafficNode.Get() : nullptr;
+    const LaneRules rules(*this, endBefore ? *endBefore : *facing);
     std::vector<LaneArray> old = std::exchange(externalLanes, {});
     for (int i = 0; i < std::max(laneCount, facing->laneCount); ++i) {
         Path& path = GetStage().Copy(*pathPrefab);
@@ -371,6 +371,7 @@ void TrafficNode::ConnectSegments(const AutoConnectionSettings& settings) {
         if (settings.WaypointStepOffset > 0 && settings.ExternalSubNodes) {
             for (size_t i = 1; i + 1 < path.wayPoints.size(); ++i) path.wayPoints[i]->spawnNode = true;
         }
+        rules.GiveTo(path, /*isForward=*/true);
         const bool replaces = lane < static_cast<int>(old.size()) && !old[lane].paths.empty() && old[lane].paths[0];
         if (replaces) TakeOver(path, *old[lane].paths[0]);
         BendToNeighbour(path, PathHelper::ControlPoints(path));

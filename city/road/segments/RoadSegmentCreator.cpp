@@ -149,6 +149,7 @@ void RoadSegmentCreator::Create() {
     const Quat rotation = Owner().Rotation();
     Owner().SetRotation(Identity);
 
+    const std::vector<WayRules> rules = RulesOfWays();
     const std::vector<SegmentLights::ArrowPlace> arrows = lights.TakeArrows();
     Clear();
     InitializeCrossroad();  // crosswalks ask whether it has lights
@@ -160,6 +161,7 @@ void RoadSegmentCreator::Create() {
     const bool isDrawn = roadSegmentType == Kind::CustomStraightRoad;
     if (IsCrossRoad() || IsTurnRoad()) SpreadArms();
     if (!isDrawn) CreateAutoPaths(/*autoIndex=*/true);
+    GiveRules(rules);
     crosswalks.UpdateCrosswalk();
     if (isDrawn) drawnStreet.GenerateCustomTempPath();
     InitializeCrossroad();

@@ -181,10 +181,27 @@ void RoadSegmentCreator::OpenDeadEnds() {
     }
 }
 
+std::vector<RoadSegmentCreator::WayRules> RoadSegmentCreator::RulesOfWays() const {
+    std::vector<WayRules> rules;
+    const std::vector<TrafficNode*> arms = Arms();
+    for (size_t i = 0; i < arms.size(); ++i) {
+        for (size_t j = 0; j < i; ++j)
+            rules.push_back({arms[i]->tempCreatorLocalIndex, arms[j]->tempCreatorLocalIndex, LaneRules(*arms[i], *arms[j])});
+    }
+    return rules;
+}
+
+void RoadSegmentCreator::GiveRules(const std::vector<WayRules>& rules) {
+    for (const auto& [from, to, ofLanes] : rules)
+        if (FindNode(from) && FindNode(to)) ofLanes.GiveGroupsTo({FindNode(from), FindNode(to)});
+}
+
 void RoadSegmentCreator::RebuildJunction() {
+    const std::vector<WayRules> rules = RulesOfWays();
     const std::vector<SegmentLights::ArrowPlace> arrows = lights.TakeArrows();
     ClearAutoPaths();
     CreateAutoPaths(/*autoIndex=*/false);
+    GiveRules(rules);
     for (TrafficNode* arm : Arms()) crosswalks.InitializeTrafficNodeCrosswalk(*arm);
     crosswalks.UpdateCrosswalk();
     lights.GiveArrows(arrows);

@@ -161,8 +161,7 @@ void TrafficPublicRoute::TakeUpRails() {
     for (const Ref<Path>& path : routes) {
         if (!path || !path->rail || IsTrack(*path)) continue;
         path->rail = false;
-        path->trafficGroupMask.TrafficGroupAllowed &= ~TrafficGroupType::Tram;
-        if (path->TrafficGroup() == TrafficGroupMask().GetValue()) path->trafficGroupMask = {};
+        path->trafficGroupMask = path->trafficGroupMask.WithoutTrams();
     }
 }
 

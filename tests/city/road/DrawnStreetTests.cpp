@@ -58,6 +58,31 @@ TEST_F(DrawnStreets, AOneWayStreetHasLanesOnlyWhereItBegins) {
     }
 }
 
+TEST_F(DrawnStreets, NewLanesAreLikeMostOthersAndASingleBusLaneStaysTheOnlyOne) {
+    const TrafficGroupMask all, buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
+    const std::pair<std::vector<TrafficGroupMask>, std::vector<TrafficGroupMask>> cases[] = {
+        {{buses}, {buses, buses}},
+        {{all, buses}, {all, buses, all}},
+        {{buses, all}, {buses, all, all}},
+        {{buses, buses, all}, {buses, buses, all, buses}},
+    };
+    for (const auto& [before, after] : cases) {
+        street.drawnStreet.oneWay = true;
+        street.laneCount = static_cast<int>(before.size());
+        Draw({{0, 0, 0}, {0, 0, 60}});
+        for (size_t lane = 0; lane < before.size(); ++lane) Lane(0, lane).trafficGroupMask = before[lane];
+        Lane(0, 0).pathSpeedLimit = 30;
+        street.laneCount = static_cast<int>(after.size());
+        street.drawnStreet.oneWay = false;
+        street.Recalculate();
+        for (const int end : {0, 1}) {
+            for (size_t lane = 0; lane < after.size(); ++lane)
+                EXPECT_EQ(Lane(end, lane).trafficGroupMask, after[lane]) << &after - &cases[0].second << ", " << lane;
+            EXPECT_EQ(Lane(end, 0).wayPoints[0]->speedLimit, 30);
+        }
+    }
+}
+
 TEST_F(DrawnStreets, ContinuesFromEitherEnd) {
     Draw({{0, 0, 0}, {0, 0, 30}});
     street.drawnStreet.ContinuePath({20, 0, 50}, 1);

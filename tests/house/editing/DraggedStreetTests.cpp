@@ -353,6 +353,48 @@ TEST_F(Editing, ALaneThatIsClosedToSomeStaysSoWhenItsStreetBends) {
     EXPECT_EQ(std::ranges::count_if(Picked<RoadSegmentCreator>().Owner().GetAllInChildren<Path>(), isForBuses), 1);
 }
 
+TEST_F(Editing, ABusStreetStaysOneWithMoreLanesAndWhereItIsDrawnOn) {
+    const TrafficGroupMask buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    Draw({{-60, 0, 0}, {0, 0, 0}});
+    for (Path* lane : Picked<RoadSegmentCreator>().Owner().GetAllInChildren<Path>()) {
+        view->Pick(lane);
+        Do("click \"Traffic group mask\"\nwait 0.05\nclick \"Default\"\nwait 0.05\nclick \"Allowed\"");
+        Set("Traffic group allowed", "PublicTransport");
+    }
+    Draw({{0, 0, 0}, {60, 0, 0}});
+    Set("Lane count", "2");
+    const auto isForBuses = [&](const Path* path) { return path->trafficGroupMask == buses; };
+    EXPECT_EQ(std::ranges::count_if(Picked<RoadSegmentCreator>().Owner().GetAllInChildren<Path>(), isForBuses), 4);
+}
+
+TEST_F(Editing, StreetsKeepWhoMayUseThemWhenTheirJunctionIsRebuilt) {
+    const TrafficGroupMask buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
+    Open("Scenes/SmallCity");
+    Show({100, 0, 100}, 480);
+    Click({0, 0, 0});
+    RoadSegmentCreator& junction = Picked<RoadSegmentCreator>();
+    const auto lanes = [&] {
+        std::vector<Path*> all;
+        for (Path* path : stage->FindAll<Path>()) {
+            if (path->Owner().IsBelow(junction.Owner()) || path->connectedTrafficNode->Owner().IsBelow(junction.Owner()))
+                all.push_back(path);
+        }
+        return all;
+    };
+    for (Path* lane : lanes()) lane->trafficGroupMask = buses;
+    for (const char* change : {"type \"Lane count\" \"3\"\npress Return", "click \"Add an arm\""}) {
+        view->Pick(&junction);
+        Do(change);
+        const auto* newArm = dynamic_cast<TrafficNode*>(view->Picked());
+        for (const Path* lane : lanes()) {
+            if (newArm && (lane->sourceTrafficNode == newArm || lane->connectedTrafficNode == newArm)) continue;
+            EXPECT_EQ(lane->trafficGroupMask, buses) << change << ", " << lane->Name();
+        }
+    }
+}
+
 TEST_F(Editing, AStreetThatIsDraggedBendsToItsJunctionsAndIsStraightAgainWhereItWas) {
     for (const bool hasPlaces : {false, true}) {
         Open("Mine/New");
