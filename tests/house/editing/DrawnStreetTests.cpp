@@ -1031,6 +1031,17 @@ TEST_F(Editing, AStreetThatEndsBesideTheMiddleOfAGapLeavesItsJunctionStraight) {
     EXPECT_FALSE(log.Contains("no room for its bends"));
 }
 
+TEST_F(Editing, AJunctionThatIsPutWhereTwoStreetsMeetSaysWhereItCanBecomePartOfOne) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    for (const float x : {-100.0f, 100.0f}) Draw({{x, 0, 0}, {0, 0, 0}});
+    Do("press Escape\nclick \"Place\"");
+    Click({-4, 0, 0});
+    Do("see \"Drag it along the street, 30 m from that end\"\npress Escape");
+    Drag(stage->FindAll<RoadSegmentCreator>().back()->Owner().Position(), {-50, 0, 0});
+    EXPECT_EQ(OpenEnds(), 3);  // of the two streets, and its third arm
+}
+
 TEST_F(Editing, AJunctionThatIsPutOntoADrawnStreetBecomesPartOfIt) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
