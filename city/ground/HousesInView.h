@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/ground/CityLayout.h"
+#include "engine/render/SceneCamera.h"
 
 // Houses between an eye and what it looks at.
 namespace city {
@@ -16,5 +17,8 @@ struct HousePoint {
 // Where the line first meets the outside of a house that counts. Roofs count as flat.
 std::optional<HousePoint> FindHouse(const CityLayout& layout, const Vec3& from, const Vec3& to,
                                     const std::function<bool(const House&, const Vec3& place)>& counts);
+// The wall or roof that one sees on the way. The picture leaves out whole houses that hide the player, and cuts holes into
+// other walls.
+std::optional<HousePoint> FindHouseInPicture(const SceneCamera& camera, const Vec3& from, const Vec3& to);
 
 }  // namespace city

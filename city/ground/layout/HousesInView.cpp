@@ -1,5 +1,10 @@
 #include "city/ground/HousesInView.h"
 
+#include "city/ground/Components.h"
+#include "engine/entities/EntityManager.h"
+#include "engine/entities/World.h"
+#include "engine/scene/SceneObject.h"
+
 namespace city {
 
 Footprint GroundInView(const Vec3& eye, const Vec3& player) {
@@ -52,6 +57,19 @@ std::optional<HousePoint> FindHouse(const CityLayout& layout, const Vec3& from, 
     }
     if (first.Share > 1) return std::nullopt;
     return HousePoint{Lerp(from, to, first.Share), first.Outward};
+}
+
+std::optional<HousePoint> FindHouseInPicture(const SceneCamera& camera, const Vec3& from, const Vec3& to) {
+    const World* world = World::FindDefault();
+    const auto* city = world ? world->Entities().TrySingle<CityLayoutReference>() : nullptr;
+    if (!city) return std::nullopt;
+    std::optional<Footprint> free;
+    const Vec3 eye = camera.Owner().Position();
+    if (camera.seesPastHousesTo) free = GroundInView(eye, *camera.seesPastHousesTo);
+    const std::optional<PlayerInView> player = camera.Player();
+    return FindHouse(*city->Layout, from, to, [&](const House& house, const Vec3& place) {
+        return !(free && free->Overlaps(house.Outline)) && !(player && player->ShareLeftOut(place, eye) > 0.5f);
+    });
 }
 
 }  // namespace city

@@ -2,6 +2,7 @@
 
 #include "city/core/DefaultWorldUtils.h"
 #include "city/core/HybridEntity.h"
+#include "city/ground/HousesInView.h"
 #include "city/npc/ChaserController.h"
 #include "city/npc/Components.h"
 #include "city/npc/FairFire.h"
@@ -9,7 +10,6 @@
 #include "city/vehicles/HullAdapters.h"
 #include "engine/navigation/NavMeshAgent.h"
 #include "engine/physics/Colliders.h"
-#include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
@@ -114,11 +114,11 @@ bool IsCarSeen(const Vec3& place) {
     constexpr float Radius = 4, Noticed = 120, RoofHeight = 1.4f;  // metres
     const std::optional<float> distance = SceneCamera::DistanceIfLookedAt(place, Radius);
     if (!distance || *distance > Noticed) return false;
-    const Vec3 eye = SceneCamera::Main(Stage::Current())->View().Position, roof = place + Up * RoofHeight;
+    const SceneCamera& camera = *SceneCamera::Main(Stage::Current());
+    const Vec3 eye = camera.View().Position, roof = place + Up * RoofHeight;
     const Vec3 aside = NormalizedSafe(Cross(Up, place - eye)) * Radius;
-    const QueryFilter houses{.Layers = Layers::MaskOf("Default"), .Triggers = false};
     return std::ranges::any_of(std::array{roof, roof + aside, roof - aside},
-                               [&](const Vec3& part) { return !CastLine(eye, part, houses); });
+                               [&](const Vec3& part) { return !FindHouseInPicture(camera, eye, part); });
 }
 
 void ChasingCarBehaviour::Initialize(IAIShotTargetProvider* shootTargetProvider, SceneCamera* mainCamera, int index) {

@@ -2,7 +2,6 @@
 #include "city/core/EntityPools.h"
 #include "city/core/Ground.h"
 #include "city/core/HybridEntity.h"
-#include "city/ground/Components.h"
 #include "city/ground/HousesInView.h"
 #include "city/npc/CarSlots.h"
 #include "city/npc/Health.h"
@@ -105,21 +104,6 @@ std::vector<Entity> FindSeenThrough(const SceneCamera& camera) {
     const std::optional<PlayerInView> player = camera.Player();
     if (!world || !player) return {};
     return FindHiding(world->Entities(), {camera.Owner().Position(), player->Chest()});
-}
-
-// The wall or roof that one sees on the way. The picture leaves out whole houses that hide the player, and cuts holes into
-// other walls.
-std::optional<HousePoint> FindHouseInPicture(const SceneCamera& camera, const Vec3& from, const Vec3& to) {
-    const World* world = World::FindDefault();
-    const auto* city = world ? world->Entities().TrySingle<CityLayoutReference>() : nullptr;
-    if (!city) return std::nullopt;
-    std::optional<Footprint> free;
-    const Vec3 eye = camera.Owner().Position();
-    if (camera.seesPastHousesTo) free = GroundInView(eye, *camera.seesPastHousesTo);
-    const std::optional<PlayerInView> player = camera.Player();
-    return FindHouse(*city->Layout, from, to, [&](const House& house, const Vec3& place) {
-        return !(free && free->Overlaps(house.Outline)) && !(player && player->ShareLeftOut(place, eye) > 0.5f);
-    });
 }
 
 // The foot of a wall is a place: who stands at the wall and points along it shoots along it. Higher up, and on roofs, one

@@ -1,3 +1,4 @@
+#include "city/npc/ChasingCar.h"
 #include "city/traffic/TrafficFigures.h"
 #include "city/traffic/TrafficStateExtension.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
@@ -245,6 +246,24 @@ TEST(PlayerCars, LeftAcrossAStreetStandAtTheKerbOnceNobodyLooks) {
         PutCar(entities, left, {centre, Identity});
         scene.City.Run(0.1);
         EXPECT_TRUE(entities.Get<TrafficNodeCapacityComponent>(bay).HasSlots()) << "he has taken it away";
+    }
+}
+
+// The camera is in a house behind him, which the picture leaves out.
+TEST(PlayerCars, LeftAreSeenByAPlayerWithHisBackToAHouse) {
+    LeftCarScene scene(WorldSimulationType::Pellow, 0);
+    const int street = scene.FindStreet();
+    for (const float along : {5.0f, 10.0f, 15.0f}) {
+        SCOPED_TRACE(along);
+        const Vec3 car = scene.Graph.GetPositionOnRoad(street, along + 5).Position;
+        const Vec3 place = scene.Beside(scene.Graph.GetPositionOnRoad(street, along), 5), toCar = car - place;
+        scene.PutAt(place);
+        scene.City.Run(0.5);  // the camera turns after him
+        const SceneCamera& camera = *SceneCamera::Main(scene.City.Stage());
+        dynamic_cast<LeashCamera&>(*camera.Owner().Get<CameraDirector>()->Live())
+            .FaceAlong(glm::degrees(std::atan2(toCar.x, toCar.z)));
+        scene.City.Run(1);
+        EXPECT_TRUE(IsCarSeen(car));
     }
 }
 
