@@ -240,6 +240,10 @@ struct TrafficRaycastObstacleComponent {
 inline bool IsHeldBy(const TrafficNpcObstacleComponent* people, const TrafficRaycastObstacleComponent* cast) {
     return (people && people->HasObstacle) || (cast && cast->Stops());
 }
+// Whether it waits for that car, which may keep to no path.
+inline bool WaitsFor(Entity other, const TrafficObstacleComponent& obstacle, const TrafficRaycastObstacleComponent* cast) {
+    return obstacle.ObstacleEntity == other || (cast && cast->HasObstacle && cast->ObstacleEntity == other);
+}
 // Whether anything but a red light keeps it from driving on. That may be far ahead, with a queue before it.
 inline bool IsHeldUp(const TrafficLightDataComponent& light, const TrafficObstacleComponent& obstacle,
                      const TrafficNpcObstacleComponent* people, const TrafficRaycastObstacleComponent* cast, bool hasNoTarget) {

@@ -55,9 +55,8 @@ struct LeftCarSystem : System {
         return cars_->Cars->Near(place, Near, [&](const CarHashEntityComponent& car) {
             const auto* held = Entities().TryGet<const TrafficStuckInfoComponent>(car.Entity);
             if (!held || held->HeldSeconds < Patience) return false;
-            const auto* cast = Entities().TryGet<const TrafficRaycastObstacleComponent>(car.Entity);
-            return Entities().Get<const TrafficObstacleComponent>(car.Entity).ObstacleEntity == left ||
-                   (cast && cast->HasObstacle && cast->ObstacleEntity == left);
+            return WaitsFor(left, Entities().Get<const TrafficObstacleComponent>(car.Entity),
+                            Entities().TryGet<const TrafficRaycastObstacleComponent>(car.Entity));
         });
     }
 

@@ -16,11 +16,12 @@ namespace {
 constexpr float Near = 14;      // metres
 constexpr float Patience = 15;  // seconds
 
-// How far ahead another car is, from bumper to bumper. None: it stands beside the way, or behind.
-std::optional<float> GapAhead(const CarHashEntityComponent& car, const CarHashEntityComponent& other) {
+// Whether the other one stands just before its bonnet, and faces the same way.
+bool IsNextInQueue(const CarHashEntityComponent& car, const CarHashEntityComponent& other) {
     const Vec3 offset = Conjugate(car.Rotation) * (other.Position - car.Position);
-    const bool isInWay = offset.z > 0 && std::abs(offset.x) < (car.BoundsSize.x + other.BoundsSize.x) / 2;
-    return isInWay ? std::optional(offset.z - (car.BoundsSize.z + other.BoundsSize.z) / 2) : std::nullopt;
+    return offset.z > 0 && offset.z - (car.BoundsSize.z + other.BoundsSize.z) / 2 < Near &&
+           std::abs(offset.x) < (car.BoundsSize.x + other.BoundsSize.x) / 2 &&
+           Dot(car.Rotation * Forward, other.Rotation * Forward) > 0;
 }
 
 }  // namespace
@@ -121,8 +122,10 @@ struct TrafficTakenForLeftSystem : System {
         cars_->Cars->Near(stranger.Position, Near + LongestCar, [&](const CarHashEntityComponent& car) {
             const auto* stuck = Entities().TryGet<const TrafficStuckInfoComponent>(car.Entity);
             if (!stuck || !Entities().Has<HasDriverTag>(car.Entity)) return false;
-            isInQueue |= GapAhead(stranger, car).value_or(Near) < Near;
-            isAwaited |= stuck->HeldSeconds > Patience && GapAhead(car, stranger).value_or(Near) < Near;
+            isInQueue |= IsNextInQueue(stranger, car);
+            isAwaited |= stuck->HeldSeconds > Patience &&
+                         WaitsFor(stranger.Entity, Entities().Get<const TrafficObstacleComponent>(car.Entity),
+                                  Entities().TryGet<const TrafficRaycastObstacleComponent>(car.Entity));
             return false;
         });
         return isAwaited && !isInQueue;

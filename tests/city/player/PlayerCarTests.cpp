@@ -272,9 +272,18 @@ TEST(TrafficCars, StopForThePlayerWhereThereAreNoPedestrians) {
 
 // In the only lane, while nobody keeps him from driving on.
 TEST(TrafficCars, GetRoundAPlayerWhoSitsInHisCarOnceTheyHaveWaitedForAWhile) {
-    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
-        SCOPED_TRACE(static_cast<int>(world));
-        Thief thief(world, StartInACar, PlayerControllerType::BuiltIn, Vec3(2, 0, -72));
+    const struct {
+        WorldSimulationType World;
+        const char* Where;
+        float X;
+    } cases[] = {
+        {WorldSimulationType::Pellow, "in his lane", 2},
+        {WorldSimulationType::HybridScene, "in his lane", 2},
+        {WorldSimulationType::Pellow, "face to face with them", -2},
+    };
+    for (const auto& [world, where, x] : cases) {
+        SCOPED_TRACE(where);
+        Thief thief(world, StartInACar, PlayerControllerType::BuiltIn, Vec3(x, 0, -72));
         const Query<const TrafficWayRoundComponent> onWay(thief.Entities());
         int second = 0;
         for (; second < 90 && onWay.IsEmpty(); ++second) thief.City.Run(1);
