@@ -25,6 +25,13 @@ std::optional<int> NumberOf(const NumberNames& names, std::string_view word) {
     return std::nullopt;
 }
 
+std::string PossibleWords(const NumberNames& names) {
+    std::string words;
+    for (int number = 0; number < NumberCount; ++number)
+        if (const std::string_view name = names.NameOf(number); !name.empty()) words += fmt::format("{}, ", name);
+    return words;
+}
+
 }  // namespace
 
 void WriteNumber(TextWriter& out, const NumberNames& names, int number) {
@@ -38,7 +45,7 @@ void WriteNumber(TextWriter& out, const NumberNames& names, int number) {
 std::optional<int> ReadNumber(TextReader& in, const NumberNames& names) {
     const std::string_view word = in.Word();
     const std::optional<int> number = word.empty() ? std::nullopt : NumberOf(names, word);
-    if (!number) in.Misfit(word, fmt::format("the name of a {}, or a number below {},", names.One, NumberCount));
+    if (!number) in.Misfit(word, fmt::format("{}or a number below {}", PossibleWords(names), NumberCount));
     return number;
 }
 

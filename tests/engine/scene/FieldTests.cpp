@@ -314,7 +314,7 @@ TEST_F(Fields, NameLayers) {
     LogCapture log;
     Write("Wrong.asset", "Sight\n  hits Car Sky\n");  // not half of it
     EXPECT_EQ(Assets::Load<Sight>("Wrong")->hits, 0u);
-    EXPECT_TRUE(log.Contains("Wrong.asset:2: hits: the name of a layer, or a number below 32, expected, not 'Sky'"));
+    EXPECT_TRUE(log.Contains("Wrong.asset:2: hits: Default, UI, Car, Deep water, or a number below 32 expected, not 'Sky'"));
 }
 
 struct MenuSettings : SettingsAsset {

@@ -136,9 +136,9 @@ TEST_F(SceneFiles, MistakesAreNamedAndSkipped) {
         {"object \"A\" #1\n  Lamp\n    next #1:Wire\n", "3: next: '#1:Wire' means no component"},
         {"object \"A\" #1\n  Wire\n  Lamp\n    next #1:Wire\n", "4: next: '#1:Wire' is of another type"},
         {"\xEF\xBB\xBFobject \"A\"\n  layer 40\n",
-         "2: the name of a layer, or a number below 32, expected, not '40'"},  // after a byte-order mark
+         "2: Default, or a number below 32 expected, not '40'"},  // after a byte-order mark
         {"object \"A\"\n  position 1 2 nan\n", "2: the number is not finite"},
-        {"object \"A\"\n  layer Sky\n", "2: the name of a layer, or a number below 32, expected, not 'Sky'"},
+        {"object \"A\"\n  layer Sky\n", "2: Default, or a number below 32 expected, not 'Sky'"},
         {"Lamp\n", "1: an object is expected here"},
     };
     for (const auto& [text, message] : cases) {
