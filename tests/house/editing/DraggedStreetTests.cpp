@@ -375,20 +375,12 @@ TEST_F(Editing, StreetsKeepWhoMayUseThemWhenTheirJunctionIsRebuilt) {
     Show({100, 0, 100}, 480);
     Click({0, 0, 0});
     RoadSegmentCreator& junction = Picked<RoadSegmentCreator>();
-    const auto lanes = [&] {
-        std::vector<Path*> all;
-        for (Path* path : stage->FindAll<Path>()) {
-            if (path->Owner().IsBelow(junction.Owner()) || path->connectedTrafficNode->Owner().IsBelow(junction.Owner()))
-                all.push_back(path);
-        }
-        return all;
-    };
-    for (Path* lane : lanes()) lane->trafficGroupMask = buses;
+    for (Path* lane : stage->FindAll<Path>()) lane->trafficGroupMask = buses;
     for (const char* change : {"type \"Lane count\" \"3\"\npress Return", "click \"Add an arm\""}) {
         view->Pick(&junction);
         Do(change);
         const auto* newArm = dynamic_cast<TrafficNode*>(view->Picked());
-        for (const Path* lane : lanes()) {
+        for (const Path* lane : stage->FindAll<Path>()) {
             if (newArm && (lane->sourceTrafficNode == newArm || lane->connectedTrafficNode == newArm)) continue;
             EXPECT_EQ(lane->trafficGroupMask, buses) << change << ", " << lane->Name();
         }
