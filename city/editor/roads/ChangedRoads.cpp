@@ -1,5 +1,6 @@
 // What follows a change of fields, such as the lanes of a street.
 #include "city/editor/roads/DrawnRing.h"
+#include "city/editor/roads/JunctionRoom.h"
 #include "city/editor/roads/PickedRoads.h"
 #include "city/editor/transport/LinePen.h"
 #include "city/road/DrawnEnd.h"
@@ -224,7 +225,10 @@ void RoadTools::KeepNeighbours(const std::vector<RoadSegmentCreator*>& segments,
                 {segment, arm->tempCreatorLocalIndex, neighbour, BeyondJoiningStreet(*neighbour), LaneRules(*arm, *neighbour)});
         }
     }
+    // Only streets change together. A junction in a town of an earlier version may have had none before.
+    const bool hadRoom = !FindJunctionTooNear(*segments.front());
     work();
+    if (hadRoom) RefuseWithoutRoom(*segments.front());
     auto* roads = segments.front()->Owner().GetInParents<RoadParent>();
     for (const auto& [segment, index, neighbour, beyond, rules] : ways) {
         TrafficNode* arm = segment->FindNode(index);

@@ -1,4 +1,5 @@
 // What is dragged.
+#include "city/editor/roads/JunctionRoom.h"
 #include "city/editor/roads/ParkedStreets.h"
 #include "city/editor/roads/PickedRoads.h"
 #include "city/editor/roads/PulledStreets.h"
@@ -237,6 +238,7 @@ void RoadTools::LetGo(Object& picked) {
         if (!seam->Obstacle().empty()) Log::Information("{}", seam->Obstacle());
     }
     const RoadSegmentCreator* moved = CreatorOf(picked);
+    if (moved && (PartOf<RoadSegment>(picked) || PartOf<TrafficNode>(picked)) && !DraftOf(picked)) RefuseWithoutRoom(*moved);
     if (auto* node = PartOf<TrafficNode>(picked); node && moved) {
         TrafficNode* arm = ArmBeyond(*node);
         const bool isLedAnew = arm && LeadStreetAnew(*arm, Placer(), DeadEnd::Stays);

@@ -1,5 +1,6 @@
 // The buttons that roads have in the editing view.
 #include "city/editor/EditingView.h"
+#include "city/editor/roads/JunctionRoom.h"
 #include "city/editor/roads/ParkedStreets.h"
 #include "city/editor/roads/StreetEnds.h"
 #include "city/road/LaneRules.h"
@@ -96,7 +97,9 @@ EDIT_ACTION(
 EDIT_ACTION(
     Creator, "Add an arm",
     [](Creator& creator) {
-        View().Pick(creator.AddArm());
+        TrafficNode* arm = creator.AddArm();
+        if (arm) RefuseWithoutRoom(creator);
+        View().Pick(arm);
         View().Tools().Connect();
     },
     CanGetArm);

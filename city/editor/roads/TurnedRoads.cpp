@@ -1,4 +1,5 @@
 // What is turned.
+#include "city/editor/roads/JunctionRoom.h"
 #include "city/editor/roads/PickedRoads.h"
 #include "city/editor/roads/StreetEnds.h"
 #include "city/road/DrawnEnd.h"
@@ -65,6 +66,7 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
         return isQuarter && lost.Junction == &junction && lost.End && !NeighbourOf(*lost.End);
     });
     Placer().RotateSegment(*junction.Owner().Get<RoadSegment>(), {0, degrees, 0});
+    RefuseWithoutRoom(junction);
     JoinAsTheyLook(junction, streets, isQuarter ? Aside : -1);
     LeadParkedStreetsAnew(junction);
     LeadStreetsAnew(junction, Placer());  // where they are connected first, their ends give way to lanes that lie aside

@@ -528,5 +528,28 @@ TEST_F(Editing, PavementsFollowAStreetThatBendsWithItsJunction) {
     EXPECT_EQ(stage->FindAll<PedestrianNode>().size(), before);
 }
 
+// Cars would wait for each other in both of them.
+TEST_F(Editing, AJunctionSpringsBackWhereAnotherOneLeavesItNoRoom) {
+    const auto isRefused = [&](const char* field, const char* value) {
+        log.Clear();
+        Set(field, value);
+        return log.Contains("so nothing was changed");
+    };
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 480);
+    Click(Zero);
+    for (const char* place : {"0 0 98", "0 0 100", "5 0 110", "0 0 124", "118 0 118"}) {
+        EXPECT_TRUE(isRefused("Position", place)) << place;
+        EXPECT_EQ(PlaceOf(*view->Picked()), Zero) << place;
+    }
+    EXPECT_EQ(OpenEnds(), 0);
+    EXPECT_FALSE(isRefused("Position", "0 10 124")) << "a bridge";
+    Do("press Control Z");
+
+    EXPECT_FALSE(isRefused("Position", "0 0 94"));
+    EXPECT_TRUE(isRefused("Lane count", "3")) << "it would grow into the next one";
+    EXPECT_EQ(Picked<RoadSegmentCreator>().Arms()[0]->laneCount, 1);
+}
+
 }  // namespace
 }  // namespace city
