@@ -36,8 +36,8 @@ struct Marking {
     bool operator==(const Marking&) const = default;
 };
 
-// The middle line of a railway. It lies on whatever ground is there.
-using Track = std::vector<Vec2>;
+// The middle line of a railway. It lies on whatever ground is there, or on a bridge.
+using Track = std::vector<Vec3>;
 
 // A part of the plane, some hundred metres wide. It is never streamed or culled.
 struct GroundTile {

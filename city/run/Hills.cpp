@@ -73,7 +73,7 @@ public:
         for (size_t i = firstKerb; i < firstAsphalt; ++i) covers_[i].Tint = Kerbstone::Tint, covers_[i].Is = Surface::Plain;
         add(Coat::Asphalt, {AsphaltLayer}, /*areStreets=*/false);
         firstPaint_ = covers_.size();
-        add(Coat::Asphalt, {RailBedLayer, RailLayer, MarkingLayer, CrosswalkLayer}, /*areStreets=*/false);
+        add(Coat::Asphalt, {RailBedLayer, RailLayer, MarkingLayer, CrosswalkLayer, TrackLayer}, /*areStreets=*/false);
         Cut(0, [&](size_t number) {
             const std::span<const Vec3> points = covers_[number].Points;
             const float rim = number >= firstKerb && number < firstAsphalt ? Kerbstone::Width : 0;

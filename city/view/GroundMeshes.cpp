@@ -57,16 +57,20 @@ constexpr float TrackOverlap = 0.12f;
 
 void AddBallast(const Track& track, MeshBuilder& paint) {
     paint.SetColor(Rgb(0x8C8378), Surface::Asphalt);
-    for (size_t i = 1; i < track.size(); ++i)
-        paint.Floor(Footprint::Around({track[i - 1], track[i]}, TrackWidth / 2).Grown(TrackOverlap).Corners(), PaintHeight);
+    for (size_t i = 1; i < track.size(); ++i) {
+        paint.Floor(
+            Footprint::Around({FromAbove(track[i - 1]), FromAbove(track[i])}, TrackWidth / 2).Grown(TrackOverlap).Corners(),
+            PaintHeight);
+    }
 }
 
 void AddRails(const Track& track, MeshBuilder& rails) {
     constexpr float SleeperStep = 0.75f, SleeperHeight = 0.05f, RailHeight = 0.14f;
     for (size_t i = 1; i < track.size(); ++i) {
-        const Edge edge{track[i - 1], track[i]};
-        const float length = edge.Length();
-        rails.SetPlace(AtHeight(edge.From), LookRotation(AtHeight(edge.Direction())));
+        const Vec3 along = track[i] - track[i - 1];
+        const float length = Length(along);
+        if (length == 0) continue;
+        rails.SetPlace(track[i - 1], LookRotation(along));
         rails.SetColor(Rgb(0x5A4636));
         const float count = std::ceil(length / SleeperStep);
         for (float sleeper = 0.5f; sleeper < count; ++sleeper) {
@@ -219,6 +223,22 @@ std::vector<TileLook> MakeGround(const CityLayout& layout, const CityLayout& las
         looks[i] = known ? lastLooks[*known] : LookOf(tile, i, kerbs);
     });
     return looks;
+}
+
+Mesh MakeRailsOnHills(const Track& track, const CityLayout& layout) {
+    constexpr float Step = 1.5f, LowestBridge = 2;
+    Track pieces;
+    for (size_t i = 1; i < track.size(); ++i) {
+        const float count = std::max(1.0f, std::ceil(Distance(track[i - 1], track[i]) / Step));
+        for (float piece = i > 1 ? 1 : 0; piece <= count; ++piece) {
+            Vec3& place = pieces.emplace_back(Lerp(track[i - 1], track[i], piece / count));
+            const float ground = layout.HeightAt(FromAbove(place));
+            if (place.y - ground < LowestBridge) place.y = ground;
+        }
+    }
+    MeshBuilder rails;
+    AddRails(pieces, rails);
+    return rails.Take(/*decal=*/2);
 }
 
 Mesh MakeShoreMesh(const CityLayout& layout) {

@@ -16,6 +16,7 @@ struct TileLook {
 };
 // One for each tile of the layout. Those that stay as they were in the last one are taken from there.
 std::vector<TileLook> MakeGround(const CityLayout& layout, const CityLayout& last, std::span<const TileLook> lastLooks);
+Mesh MakeRailsOnHills(const Track& track, const CityLayout& layout);
 Mesh MakeShoreMesh(const CityLayout& layout);  // its wall
 
 struct StreetColors {

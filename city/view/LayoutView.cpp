@@ -37,6 +37,8 @@ LayoutView::LayoutView(RecordRef<CityLayout> layout, const LayoutView* last) : l
     constexpr float HouseError = 0.7f, TreeError = 0.7f;
     if (layout_->Terrain) {
         for (Mesh& mesh : layout_->Terrain->MakeMeshes()) plane_.emplace_back(std::move(mesh));
+        for (const GroundTile& tile : layout_->Tiles)
+            for (const Track& track : tile.Tracks) rails_.emplace_back(MakeRailsOnHills(track, *layout_));
     } else {
         tiles_ = last ? MakeGround(*layout_, *last->layout_, last->tiles_) : MakeGround(*layout_, {}, {});
         for (const TileLook& tile : tiles_) {

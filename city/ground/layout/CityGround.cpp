@@ -108,8 +108,7 @@ Region Covered(const DrawList& shapes, int layer, float highest) {
 
 void AddTracks(const DrawList& shapes, float highest, std::vector<Track>& tracks) {
     EachShape(shapes, TrackLayer, [&](const DrawShape&, std::span<const Vec3> points) {
-        if (LieOnThePlane(points, highest))
-            std::ranges::transform(points, std::back_inserter(tracks.emplace_back()), FromAbove);
+        if (LieOnThePlane(points, highest)) tracks.emplace_back(points.begin(), points.end());
     });
 }
 
@@ -226,7 +225,11 @@ std::vector<GroundTile> CityGround::Tiles() const {
         tile.MarkingCorners.shrink_to_fit();
     }
     std::erase_if(tiles, [](const GroundTile& tile) { return tile.Bounds.IsEmpty(); });
-    for (const Track& track : Tracks) tiles.push_back({.Bounds = ExtentOf(track).Grown(TrackWidth), .Tracks = {track}});
+    for (const Track& track : Tracks) {
+        Extent bounds;
+        for (const Vec3& point : track) bounds.Include(FromAbove(point));
+        tiles.push_back({.Bounds = bounds.Grown(TrackWidth), .Tracks = {track}});
+    }
     return tiles;
 }
 

@@ -64,8 +64,10 @@ std::vector<Footprint> FindWays(std::span<SceneObject* const> roots) {
 FootprintGrid FindKeptFree(std::span<SceneObject* const> roots, std::span<const Track> tracks,
                            std::span<const Footprint> ways) {
     FootprintGrid keptFree;
-    for (const Track& track : tracks)
-        for (size_t i = 1; i < track.size(); ++i) keptFree.Add(Footprint::Around(Edge{track[i - 1], track[i]}, TrackWidth));
+    for (const Track& track : tracks) {
+        for (size_t i = 1; i < track.size(); ++i)
+            keptFree.Add(Footprint::Around(Edge{FromAbove(track[i - 1]), FromAbove(track[i])}, TrackWidth));
+    }
     for (const Footprint& area : KeepFree::AreasIn(roots)) keptFree.Add(area);
     for (const Footprint& way : ways) keptFree.Add(way);
     for (const SceneObject* root : roots) {
@@ -217,11 +219,7 @@ void AddSquares(std::vector<Thing> trees, const FootprintGrid& keptFree, std::ve
 Region LandAround(const CityGround& ground, const Region& city) {
     constexpr float Woods = 100, NarrowestBay = 300;
     std::vector<Ring> rings = city.Rings();
-    for (const Track& track : ground.Tracks) {
-        std::vector<Vec3> line;
-        std::ranges::transform(track, std::back_inserter(line), [](Vec2 point) { return AtHeight(point); });
-        std::ranges::move(Region::Ribbon(line, TrackWidth), std::back_inserter(rings));
-    }
+    for (const Track& track : ground.Tracks) std::ranges::move(Region::Ribbon(track, TrackWidth), std::back_inserter(rings));
     return Region::Of(rings).Closed(NarrowestBay).Filled().Grown(Woods);
 }
 

@@ -61,9 +61,9 @@ TEST(LayoutView, LeavesOutTheHouseBehindThePlayerWhileItIsInTheWay) {
 }
 
 // The corners of all that is drawn.
-std::vector<std::vector<Vec3>> PictureOf(const LayoutView& view) {
+std::vector<std::vector<Vec3>> PictureOf(const LayoutView& view, float height = 900) {
     MeshList list;
-    list.Begin({.Eyes = {.Position = {0, 900, 0}, .Rotation = LookRotation(-Up, Forward)}, .IsMain = true});
+    list.Begin({.Eyes = {.Position = {0, height, 0}, .Rotation = LookRotation(-Up, Forward)}, .IsMain = true});
     view.AddAllTo(list);
     list.Finish();
     std::vector<std::vector<Vec3>> meshes;
@@ -72,6 +72,22 @@ std::vector<std::vector<Vec3>> PictureOf(const LayoutView& view) {
                                &MeshVertex::Position);
     }
     return meshes;
+}
+
+TEST(LayoutView, HasRailsOnHillsAndOnBridges) {
+    constexpr float Bridge = 6, Height = 0.15f;
+    const auto heightAt = [](Vec2 place) { return place.x < 0 ? place.x / -10 : 0; };
+    CityLayout layout;
+    layout.Terrain = {.HeightAt = heightAt, .MakeMeshes = [] { return std::vector<Mesh>(); }};
+    layout.Tiles.push_back({.Tracks = {{{-50, 5, 0}, {0, 0, 0}}, {{10, Bridge, 0}, {40, Bridge, 0}}}});
+    int corners = 0;
+    for (const std::vector<Vec3>& mesh : PictureOf(LayoutView(MakeRecord(std::move(layout))), /*height=*/100)) {
+        for (const Vec3& corner : mesh) {
+            EXPECT_NEAR(corner.y, corner.x > 5 ? Bridge : heightAt(FromAbove(corner)), Height) << "at " << corner.x;
+            ++corners;
+        }
+    }
+    EXPECT_GT(corners, 100);
 }
 
 TEST(LayoutView, TakesFromTheLastOneOnlyWhatHasNotChanged) {
