@@ -15,6 +15,8 @@ AreaLook LookOf(AreaKind kind);
 struct Kerbstone {
     static constexpr float Width = 0.25f;
     static constexpr Color Tint = Rgb(0xB9B4A8);
+    static constexpr float GutterWidth = 0.2f;  // in the asphalt before it
+    static constexpr Color GutterTint = Rgb(0x55595F);
 };
 
 struct MarkedRing {

@@ -89,23 +89,30 @@ public:
     // have in a flat city, where narrow gaps in the asphalt are filled.
     void AddGround(const CityLayout& layout) {
         const size_t first = covers_.size(), roadPieces = pieces_.size();
-        std::vector<const Ring*> outlines;
-        const auto add = [&](const Ring& outline, const AreaLook& look, Coat coat, bool isStreet) {
+        struct Outline {
+            const Ring* Around;
+            float Strip;  // metres along its left side; below 0 along its right one, and 0 is the whole area
+        };
+        std::vector<Outline> outlines;
+        const auto add = [&](const AreaLook& look, Coat coat, bool isStreet, const Outline& outline) {
             covers_.push_back({{}, look.Tint, look.Is, coat, isStreet});
-            outlines.push_back(&outline);
+            outlines.push_back(outline);
         };
         for (const GroundTile& tile : layout.Tiles) {
             for (const GroundArea& area : tile.Areas) {
+                const Outline all{&area.Outline, 0};
                 if (area.Kind == AreaKind::Water) water_.push_back(area.Outline);
-                else if (area.Kind == AreaKind::Asphalt) add(area.Outline, LookOf(area.Kind), Coat::Asphalt, true);
-                else add(area.Outline, LookOf(area.Kind), Coat::Ground, area.Kind == AreaKind::Pavement);
+                else if (area.Kind == AreaKind::Asphalt) add(LookOf(area.Kind), Coat::Asphalt, /*isStreet=*/true, all);
+                else add(LookOf(area.Kind), Coat::Ground, area.Kind == AreaKind::Pavement, all);
             }
         }
-        const size_t firstKerb = covers_.size();
-        for (const Ring& kerb : layout.Kerbs) add(kerb, {Kerbstone::Tint, Surface::Plain}, Coat::Asphalt, true);
+        for (const Ring& kerb : layout.Kerbs) {
+            add({Kerbstone::Tint, Surface::Plain}, Coat::Asphalt, /*isStreet=*/true, {&kerb, -Kerbstone::Width});
+            add({Kerbstone::GutterTint, Surface::Asphalt}, Coat::Asphalt, /*isStreet=*/true, {&kerb, Kerbstone::GutterWidth});
+        }
         Cut(first, [&](size_t number) {
-            const Ring& outline = *outlines[number - first];
-            return number < firstKerb ? std::vector<Ring>{outline} : StonesAlong(outline);
+            const auto [around, strip] = outlines[number - first];
+            return strip == 0 ? std::vector<Ring>{*around} : StripAlong(*around, strip);
         });
         // What is painted on the streets covers them.
         const auto paint = std::ranges::lower_bound(pieces_.begin(), pieces_.begin() + static_cast<ptrdiff_t>(roadPieces),
@@ -176,15 +183,14 @@ public:
     }
 
 private:
-    // Beside each edge of the asphalt.
-    static std::vector<Ring> StonesAlong(const Ring& kerb) {
-        const Ring outer = Shifted(kerb, -Kerbstone::Width);
-        std::vector<Ring> stones;
-        for (size_t i = 0; i < kerb.size(); ++i) {
-            const Edge near = EdgeOf(kerb, i), far = EdgeOf(outer, i);
-            stones.push_back({far.From, far.To, near.To, near.From});
+    static std::vector<Ring> StripAlong(const Ring& ring, float width) {
+        const Ring other = Shifted(ring, width);
+        std::vector<Ring> strip;
+        for (size_t i = 0; i < ring.size(); ++i) {
+            const Edge right = EdgeOf(width > 0 ? ring : other, i), left = EdgeOf(width > 0 ? other : ring, i);
+            strip.push_back({right.From, right.To, left.To, left.From});
         }
-        return stones;
+        return strip;
     }
 
     template <typename Work>

@@ -13,7 +13,7 @@ constexpr float PaintHeight = 0.004f;
 constexpr float WaterHeight = 0.12f;  // physics has the ground at 0 there, too: whoever is thrown over the wall floats
 
 // The ground is one plane, and the kerb is only drawn: before it the asphalt slopes down into a gutter.
-constexpr float GutterWidth = 0.2f, GutterDepth = 0.08f;
+constexpr float GutterDepth = 0.08f;
 
 AreaLook LookOf(AreaKind kind, const StreetColors& colors) {
     if (kind == AreaKind::Asphalt) return {colors.Asphalt, Surface::Asphalt};
@@ -28,7 +28,7 @@ struct Kerb {
     size_t Tile = 0;  // that draws it
 
     Kerb(const Ring& face, std::span<const GroundTile> tiles)
-        : Face(face), Gutter(Shifted(face, GutterWidth)), Bounds(ExtentOf(face).Grown(1)) {
+        : Face(face), Gutter(Shifted(face, Kerbstone::GutterWidth)), Bounds(ExtentOf(face).Grown(1)) {
         while (Tile + 1 < tiles.size() && !tiles[Tile].Bounds.Grown(1).Touches({face[0], face[0]})) ++Tile;
     }
 };
@@ -46,7 +46,7 @@ void AddKerb(const Kerb& kerb, const StreetColors& colors, MeshBuilder& floor, M
     // The gutter begins a little below the asphalt, so that rounding leaves no crack between them.
     constexpr float Overlap = 0.01f;
     floor.SetColor(colors.Gutter, Surface::Asphalt);
-    AddStrip(floor, Shifted(kerb.Face, GutterWidth + Overlap), -0.001f, kerb.Face, -GutterDepth);
+    AddStrip(floor, Shifted(kerb.Face, Kerbstone::GutterWidth + Overlap), -0.001f, kerb.Face, -GutterDepth);
     floor.SetColor(colors.Kerb);
     AddStrip(floor, kerb.Face, -GutterDepth, kerb.Face, PaintHeight);
     paint.SetColor(colors.Kerb);

@@ -20,7 +20,7 @@ Mesh MakeRailsOnHills(const Track& track, const CityLayout& layout);
 Mesh MakeShoreMesh(const CityLayout& layout);  // its wall
 
 struct StreetColors {
-    Color Asphalt = LookOf(AreaKind::Asphalt).Tint, Gutter = Rgb(0x55595F), Kerb = Kerbstone::Tint;
+    Color Asphalt = LookOf(AreaKind::Asphalt).Tint, Gutter = Kerbstone::GutterTint, Kerb = Kerbstone::Tint;
     Color Pavement = LookOf(AreaKind::Pavement).Tint;
 };
 // The ground of the roads at and below an object, in the object's own space and in one piece: asphalt, pavement and markings.
