@@ -225,10 +225,7 @@ void RoadTools::KeepNeighbours(const std::vector<RoadSegmentCreator*>& segments,
                 {segment, arm->tempCreatorLocalIndex, neighbour, BeyondJoiningStreet(*neighbour), LaneRules(*arm, *neighbour)});
         }
     }
-    // Only streets change together. A junction in a town of an earlier version may have had none before.
-    const bool hadRoom = !FindJunctionTooNear(*segments.front());
-    work();
-    if (hadRoom) RefuseWithoutRoom(*segments.front());
+    ChangeWithRoom(*segments.front(), work);  // only streets change together
     auto* roads = segments.front()->Owner().GetInParents<RoadParent>();
     for (const auto& [segment, index, neighbour, beyond, rules] : ways) {
         TrafficNode* arm = segment->FindNode(index);

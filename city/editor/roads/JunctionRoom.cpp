@@ -10,7 +10,7 @@
 
 namespace city {
 
-static constexpr float LeastGap = 3;  // metres of street between two junctions
+static constexpr float LeastGap = 8;  // metres of street between two junctions, so that a car has room there
 
 // Whether the lanes between the middle and an arm of one segment reach those of the other, or the gap ahead of them.
 static bool AreTooNear(const RoadSegmentCreator& one, const RoadSegmentCreator& other) {
@@ -28,7 +28,7 @@ static bool AreTooNear(const RoadSegmentCreator& one, const RoadSegmentCreator& 
     });
 }
 
-const RoadSegmentCreator* FindJunctionTooNear(const RoadSegmentCreator& segment) {
+static const RoadSegmentCreator* FindJunctionTooNear(const RoadSegmentCreator& segment) {
     const auto isStreet = [](const RoadSegmentCreator& one) { return one.drawnStreet.CustomPath() || one.HasParkingPlaces(); };
     if (isStreet(segment)) return nullptr;
     for (const auto* other : segment.GetStage().FindAll<RoadSegmentCreator>())
@@ -42,6 +42,12 @@ void RefuseWithoutRoom(const RoadSegmentCreator& segment) {
     throw ChangeRefused(
         fmt::format("{} has no room for that beside {}, so nothing was changed. Leave {} m or more of street between them.",
                     PathInScene(segment), PathInScene(*other), LeastGap));
+}
+
+void ChangeWithRoom(const RoadSegmentCreator& segment, const std::function<void()>& change) {
+    const bool hadRoom = !FindJunctionTooNear(segment);
+    change();
+    if (hadRoom) RefuseWithoutRoom(segment);
 }
 
 }  // namespace city

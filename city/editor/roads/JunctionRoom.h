@@ -1,13 +1,15 @@
 #pragma once
 
+#include <functional>
+
 namespace city {
 
 class RoadSegmentCreator;
 
-// A junction or a corner on which this one lies, or so near that cars would wait for each other in both. Null where there is
-// none, or one of them is a bridge. Streets have rules of their own.
-const RoadSegmentCreator* FindJunctionTooNear(const RoadSegmentCreator& segment);
-// After it was moved, turned or has grown. Throws ChangeRefused if there is one.
+// Where a junction or a corner was let go. Throws ChangeRefused if it lies on another one, or so near that cars would wait for
+// each other in both. One of them may be a bridge, and streets have rules of their own.
 void RefuseWithoutRoom(const RoadSegmentCreator& segment);
+// The same after a change by which it may grow. One that had no room before, in a town of an earlier version, can be changed.
+void ChangeWithRoom(const RoadSegmentCreator& segment, const std::function<void()>& change);
 
 }  // namespace city

@@ -97,9 +97,7 @@ EDIT_ACTION(
 EDIT_ACTION(
     Creator, "Add an arm",
     [](Creator& creator) {
-        TrafficNode* arm = creator.AddArm();
-        if (arm) RefuseWithoutRoom(creator);
-        View().Pick(arm);
+        ChangeWithRoom(creator, [&] { View().Pick(creator.AddArm()); });
         View().Tools().Connect();
     },
     CanGetArm);

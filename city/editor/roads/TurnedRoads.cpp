@@ -65,8 +65,7 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
     std::ranges::copy_if(lostByTurns_, std::back_inserter(streets), [&](const StreetToTurn& lost) {
         return isQuarter && lost.Junction == &junction && lost.End && !NeighbourOf(*lost.End);
     });
-    Placer().RotateSegment(*junction.Owner().Get<RoadSegment>(), {0, degrees, 0});
-    RefuseWithoutRoom(junction);
+    ChangeWithRoom(junction, [&] { Placer().RotateSegment(*junction.Owner().Get<RoadSegment>(), {0, degrees, 0}); });
     JoinAsTheyLook(junction, streets, isQuarter ? Aside : -1);
     LeadParkedStreetsAnew(junction);
     LeadStreetsAnew(junction, Placer());  // where they are connected first, their ends give way to lanes that lie aside

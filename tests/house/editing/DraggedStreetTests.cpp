@@ -152,7 +152,7 @@ TEST_F(Editing, StreetsFollowAJunctionThatIsDraggedFarOrTurnedOrGetsAnArm) {
     expectStreetsToBeFollowed();
     Do("press Control Z");
 
-    for (const float z : {-10.0f, -13.0f}) {
+    for (const float z : {-5.0f, -8.0f}) {
         Drag({60, 0, 40}, {60, 0, z});
         EXPECT_EQ(stage->FindAll<RoadSegment>().size(), segments - 1) << "the street between the two has no room left";
         expectStreetsToBeFollowed();
@@ -538,7 +538,7 @@ TEST_F(Editing, AJunctionSpringsBackWhereAnotherOneLeavesItNoRoom) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 480);
     Click(Zero);
-    for (const char* place : {"0 0 98", "0 0 100", "5 0 110", "0 0 124", "118 0 118"}) {
+    for (const char* place : {"0 0 96", "0 0 100", "5 0 110", "0 0 124", "118 0 118"}) {
         EXPECT_TRUE(isRefused("Position", place)) << place;
         EXPECT_EQ(PlaceOf(*view->Picked()), Zero) << place;
     }
@@ -546,9 +546,14 @@ TEST_F(Editing, AJunctionSpringsBackWhereAnotherOneLeavesItNoRoom) {
     EXPECT_FALSE(isRefused("Position", "0 10 124")) << "a bridge";
     Do("press Control Z");
 
-    EXPECT_FALSE(isRefused("Position", "0 0 94"));
+    EXPECT_FALSE(isRefused("Position", "0 0 90"));
     EXPECT_TRUE(isRefused("Lane count", "3")) << "it would grow into the next one";
     EXPECT_EQ(Picked<RoadSegmentCreator>().Arms()[0]->laneCount, 1);
+
+    log.Clear();
+    Do("press Escape\nclick \"Template\"\nclick \"Crossroad1\"\nclick \"Place\"");
+    Click({20, 0, 94});
+    EXPECT_TRUE(log.Contains("so nothing was changed")) << "when a further one was put there";
 }
 
 }  // namespace
