@@ -54,9 +54,8 @@ struct BulletHit {
     Entity Target;    // null: nobody
     float Share = 2;  // of the way that is free
 };
-// A city may be without cars or without people.
-BulletHit FindCarOrPerson(const EntityManager& entities, const CarHashMap* cars, const NpcHashMap* people,
-                          const BulletWayComponent& way, const BulletComponent& bullet);
+BulletHit FindCar(const EntityManager& entities, const CarGrid& cars, const BulletWayComponent& way,
+                  const BulletComponent& bullet);
 BulletHit FindPerson(const EntityManager& entities, const PeopleGrid& people, const BulletWayComponent& way,
                      FactionType bullet);
 // The same for a line of sight that comes down from above: only then do heights count. It may pass people by so many metres.

@@ -26,11 +26,12 @@
 
 namespace city {
 
-struct BulletCollisionSystem;
 struct BulletHashMapSystem;
 struct BulletLifeTimeSystem;
 struct BulletMovementSystem;
+struct NpcBulletCollisionSystem;
 struct NpcHashMapSystem;
+struct TrafficBulletCollisionSystem;
 
 namespace {
 
@@ -54,7 +55,8 @@ struct Crowd {
             World.CreateSystem<BulletHashMapSystem>();
             World.CreateSystem<BulletMovementSystem>();
             World.CreateSystem<BulletLifeTimeSystem>();
-            World.CreateSystem<BulletCollisionSystem>();
+            World.CreateSystem<TrafficBulletCollisionSystem>();
+            World.CreateSystem<NpcBulletCollisionSystem>();
         }
         Entities.Create(NpcCommonConfigReference{MakeRecord(NpcCommonConfig())});
         for (int i = 0; i < 20000; ++i) {

@@ -99,8 +99,8 @@ Entity FindCarAimedAt(EntityManager& entities) {
     return aimedAt;
 }
 
-static BulletHit FindCar(const EntityManager& entities, const CarGrid& cars, const BulletWayComponent& way,
-                         const BulletComponent& bullet) {
+BulletHit FindCar(const EntityManager& entities, const CarGrid& cars, const BulletWayComponent& way,
+                  const BulletComponent& bullet) {
     BulletHit nearest;
     ForCarsAlong(cars, way, [&](const CarHashEntityComponent& car) {
         if (!IsInTheWay(car, bullet.FactionType) || !IsLevelWith(car, way.To.y)) return;
@@ -121,13 +121,6 @@ BulletHit FindPerson(const EntityManager& entities, const PeopleGrid& people, co
                       if (share <= 1 && !IsDead(entities, person.Entity)) Take(nearest, person.Entity, share);
                   });
     return nearest;
-}
-
-BulletHit FindCarOrPerson(const EntityManager& entities, const CarHashMap* cars, const NpcHashMap* people,
-                          const BulletWayComponent& way, const BulletComponent& bullet) {
-    const BulletHit car = cars ? FindCar(entities, *cars->Cars, way, bullet) : BulletHit();
-    const BulletHit person = people ? FindPerson(entities, *people->NpcMultiHashMap, way, bullet.FactionType) : BulletHit();
-    return person.Share < car.Share ? person : car;
 }
 
 BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& sight, FactionType bullet, float beside,

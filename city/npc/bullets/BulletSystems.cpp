@@ -8,7 +8,7 @@
 #include "engine/physics/CollisionCategories.h"
 #include "engine/physics/PhysicsWorld.h"
 
-// A bullet: it flies → its way of this frame is tested against cars and people → it is finished, or its time is over.
+// A bullet: it flies → its way of this frame is tested against cars, then people → it is finished, or its time is over.
 namespace city {
 
 namespace {
@@ -67,28 +67,48 @@ struct BulletHashMapSystem : System {
 };
 SYSTEM(BulletHashMapSystem).In<HashMapGroup>();
 
-struct BulletCollisionSystem : System {
+// Leaves the bullets that meet a person first to NpcBulletCollisionSystem, which runs after it.
+struct TrafficBulletCollisionSystem : System {
     Query<const BulletWayComponent, const BulletComponent, const BulletStatsComponent, const LocalTransform,
           Touch<PooledEventTag>, Off<PooledEventTag>>
         bullets_{Required};
-    MaybeSingleton<CarHashMap> cars_;
+    Singleton<CarHashMap> cars_;
     MaybeSingleton<NpcHashMap> people_;
     Singleton<DamageEvents> damage_;
 
     void OnUpdate() override {
-        const CarHashMap* cars = cars_ ? &*cars_ : nullptr;
-        const NpcHashMap* people = people_ ? &*people_ : nullptr;
         const auto hits = damage_->CreateConsumerWriter();
         bullets_.Parallel([&](Step step, const BulletWayComponent& way, const BulletComponent& bullet,
                               const BulletStatsComponent& stats, const LocalTransform& at, Touch<PooledEventTag> finished) {
-            const BulletHit hit = FindCarOrPerson(Entities(), cars, people, way, bullet);
-            if (!hit.Target) return;
+            const BulletHit car = FindCar(Entities(), *cars_->Cars, way, bullet);
+            if (!car.Target) return;
+            if (people_ && FindPerson(Entities(), *people_->NpcMultiHashMap, way, bullet.FactionType).Share < car.Share) return;
             finished.Switch(true);
-            hits.Write(step.SortKey, HitBy(stats, hit.Target, Lerp(way.From, way.To, hit.Share), at.Forward()));
+            hits.Write(step.SortKey, HitBy(stats, car.Target, Lerp(way.From, way.To, car.Share), at.Forward()));
         });
     }
 };
-SYSTEM(BulletCollisionSystem).In<LateSimulationGroup>();
+SYSTEM(TrafficBulletCollisionSystem).In<LateSimulationGroup>();
+
+struct NpcBulletCollisionSystem : System {
+    Query<const BulletWayComponent, const BulletComponent, const BulletStatsComponent, const LocalTransform,
+          Touch<PooledEventTag>, Off<PooledEventTag>>
+        bullets_{Required};
+    Singleton<NpcHashMap> people_;
+    Singleton<DamageEvents> damage_;
+
+    void OnUpdate() override {
+        const auto hits = damage_->CreateConsumerWriter();
+        bullets_.Parallel([&](Step step, const BulletWayComponent& way, const BulletComponent& bullet,
+                              const BulletStatsComponent& stats, const LocalTransform& at, Touch<PooledEventTag> finished) {
+            const BulletHit person = FindPerson(Entities(), *people_->NpcMultiHashMap, way, bullet.FactionType);
+            if (!person.Target) return;
+            finished.Switch(true);
+            hits.Write(step.SortKey, HitBy(stats, person.Target, Lerp(way.From, way.To, person.Share), at.Forward()));
+        });
+    }
+};
+SYSTEM(NpcBulletCollisionSystem).In<LateSimulationGroup>().After<TrafficBulletCollisionSystem>();
 
 // In place of the others, but for BulletLifeTimeSystem: a ray finds whatever is solid, and a house stops the bullet. People
 // have no bodies, and the roofs of most cars are lower than a shoulder.
@@ -115,7 +135,10 @@ struct BulletRaycastSystem : System {
 
     // Without a target, but with a share of the way: a wall.
     BulletHit FindFirst(const PhysicsWorld& physics, const BulletWayComponent& way, const BulletComponent& bullet) const {
-        const BulletHit first = FindCarOrPerson(Entities(), &*cars_, people_ ? &*people_ : nullptr, way, bullet);
+        BulletHit first = FindCar(Entities(), *cars_->Cars, way, bullet);
+        const BulletHit person =
+            people_ ? FindPerson(Entities(), *people_->NpcMultiHashMap, way, bullet.FactionType) : BulletHit();
+        if (person.Share < first.Share) first = person;
         const std::optional<BodyHit> solid =
             physics.CastRay(way.From, way.To, {.Categories = {.CollidesWith = ~uint32_t{CollisionCategories::Props}}});
         if (!solid || solid->Fraction >= first.Share) return first;

@@ -27,8 +27,10 @@ struct Struck {
 Struck FindTarget(const EntityManager& entities, const BulletWayComponent& way) {
     const auto* cars = entities.TrySingle<CarHashMap>();
     const auto* people = entities.TrySingle<NpcHashMap>();
-    const float entity = FindCarOrPerson(entities, cars, people, way, {FactionType::Player}).Share;
+    const BulletHit car = cars ? FindCar(entities, *cars->Cars, way, {FactionType::Player}) : BulletHit();
+    const BulletHit person = people ? FindPerson(entities, *people->NpcMultiHashMap, way, FactionType::Player) : BulletHit();
     const Target object = FindObject(way, /*beside=*/0);
+    const float entity = std::min(car.Share, person.Share);
     return object.Share < entity ? Struck{object.Share, ShareToStruck(object, way)} : Struck{entity, entity};
 }
 

@@ -9,7 +9,6 @@
 
 namespace city {
 
-struct BulletCollisionSystem;
 struct BulletHashMapSystem;
 struct BulletLifeTimeSystem;
 struct BulletMovementSystem;
@@ -19,9 +18,11 @@ struct CarImpulseExplodeNoPhysicsSystem;
 struct CarImpulseExplodeSystem;
 struct HealthNoRagdollSystem;
 struct HealthWithRagdollSystem;
+struct NpcBulletCollisionSystem;
 struct NpcHashMapSystem;
 struct NpcProcessHitReactionSystem;
 struct NpcRagdollSystem;
+struct TrafficBulletCollisionSystem;
 
 COMPONENT(CitySettingsInitializer) {
     field("inputSettingsProvider", &CitySettingsInitializer::inputSettingsProvider);
@@ -45,7 +46,8 @@ constexpr Row combatSystems[] = {
     Row::When<BulletRaycastSystem>([](auto& on) { return on.BulletSupport() && !CalculatesHits(on); }),
     Row::When<BulletMovementSystem>(CalculatesHits),
     Row::When<BulletHashMapSystem>(CalculatesHits),
-    Row::When<BulletCollisionSystem>(CalculatesHits),
+    Row::When<TrafficBulletCollisionSystem>(CalculatesHits),
+    Row::When<NpcBulletCollisionSystem>(CalculatesHits),
 
     Row::When<CarHealthSystem>([](auto& on) { return on.healthSystemSupport; }, /*ignoreDuplicate=*/true),
     Row::When<CarImpulseExplodeSystem>([](auto& on) { return on.CarsExplode(); },

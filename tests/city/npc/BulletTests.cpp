@@ -12,10 +12,11 @@
 
 namespace city {
 
-struct BulletCollisionSystem;
 struct BulletLifeTimeSystem;
 struct BulletMovementSystem;
 struct BulletRaycastSystem;
+struct NpcBulletCollisionSystem;
+struct TrafficBulletCollisionSystem;
 
 namespace {
 
@@ -34,7 +35,8 @@ struct Range {
             return;
         }
         World.CreateSystem<BulletMovementSystem>();
-        World.CreateSystem<BulletCollisionSystem>();
+        World.CreateSystem<TrafficBulletCollisionSystem>();
+        World.CreateSystem<NpcBulletCollisionSystem>();
     }
     Entity AddCar(float ahead, FactionType side = FactionType::City) {
         constexpr Vec3 Size{1.8f, 1.5f, 4.5f};
