@@ -457,12 +457,14 @@ void EditingView::KeepUnsavedChanges() {
 
 void EditingView::OpenKept() {
     if (!EndPens()) return;
+    const bool isOutdated = kept_.IsThere() && kept_.IsNewestOutdated();
     const std::optional<std::string> text = kept_.OpenNewest();
     if (!text) return Say("They can't be read.");
     textBeforeKept_ = TextNow();
     history_.Remember(textBeforeKept_);
     PutBack(SceneText(*text));
-    Say("These are the changes that were not saved. Save the scene to keep them.");
+    Say(isOutdated ? "What was saved after these changes is not in them. Control Z brings it back."
+                   : "These are the changes that were not saved. Save the scene to keep them.");
 }
 
 void EditingView::DiscardKept() { kept_.DiscardNewest(); }

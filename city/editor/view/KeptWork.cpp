@@ -43,6 +43,11 @@ std::string KeptWork::TimeOfNewest() const {
     return {text, std::strftime(text, sizeof text, "%-d %b %H:%M", &local)};
 }
 
+bool KeptWork::IsNewestOutdated() const {
+    std::error_code error;
+    return fs::exists(file_, error) && fs::last_write_time(FileOf(Newest().value()), error) < fs::last_write_time(file_, error);
+}
+
 std::optional<std::string> KeptWork::OpenNewest() {
     const std::optional<int> age = Newest();
     std::string scene = age ? TextIn(FileOf(*age)) : std::string();

@@ -14,6 +14,7 @@ public:
 
     bool IsThere() const { return Newest().has_value(); }  // that is not open
     std::string TimeOfNewest() const;                      // for people: "31 Dec 18:20"
+    bool IsNewestOutdated() const;                         // the scene was saved since
     std::optional<std::string> OpenNewest();               // none, after a log line, when it can't be read
     void DiscardNewest();
 

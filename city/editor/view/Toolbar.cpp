@@ -151,7 +151,9 @@ void Toolbar::Update() {
     save_->isChosen = view_.HasUnsavedChanges();
     const bool hasKept = view_.Kept().IsThere();
     kept_->SetActive(hasKept);
-    if (hasKept) keptWords_->text = fmt::format("The changes of {} were not saved.", view_.Kept().TimeOfNewest());
+    if (!hasKept) return;
+    keptWords_->text = fmt::format("The changes of {} were not saved{}.", view_.Kept().TimeOfNewest(),
+                                   view_.Kept().IsNewestOutdated() ? ", and the scene was since" : "");
 }
 
 }  // namespace city

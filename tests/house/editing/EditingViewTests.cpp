@@ -78,7 +78,9 @@ TEST_F(Editing, ChangesThatASignalLeftUnsavedAreOfferedNextTime) {
     EXPECT_EQ(streets(), 0u);
     Do("click \"Open them\"\nclick \"Save\"\nsee \"Saved Mine/Town\"");
     EXPECT_TRUE(view->Kept().IsThere()) << "the older ones";
-    Do("click \"Discard them\"");
+    Do("click \"Open them\"\nsee \"What was saved after these changes\"");
+    EXPECT_EQ(streets(), 1u);
+    Do("press Control Z\nclick \"Discard them\"");
     Open("Mine/Town");
     EXPECT_EQ(streets(), 2u);
     EXPECT_FALSE(view->Kept().IsThere());
