@@ -117,8 +117,11 @@ static void WarnOfLongMerge(const TrafficNode& node) {
 }
 
 // What helps cars that come to a one-way street against them.
-static const char* AdviceOnStreetAgainst(const TrafficNode& node) {
+static const char* AdviceOnStreetAgainst(const TrafficNode& node, const TrafficNode& next) {
     const auto* segment = node.Owner().GetInParents<RoadSegmentCreator>();
+    const auto* nextSegment = next.Owner().GetInParents<RoadSegmentCreator>();
+    if (DrawnEnd::Of(&node) && !DrawnEnd::Of(&next) && nextSegment && nextSegment->Arms().size() > 2)
+        return "Pick the arm of the junction there, and switch off \"Is one way\".";
     if (segment && segment->HasParkingPlaces()) return "Remove the parking places of their street, and make it one-way, too.";
     if (DrawnEnd::Of(&node)) return "Make their street one-way, too, and it runs on in that direction.";
     return segment && segment->Arms().size() > 2 ? "Pick that node, and switch on \"Is one way\"."
@@ -138,7 +141,7 @@ static void WarnOfStreetAgainst(const TrafficNode& node) {
         return;
     }
     Log::Warning("Cars that come to {} at {:.0f}, {:.0f} find a one-way street against them, and vanish. {}", PathInScene(node),
-                 place.x, place.z, AdviceOnStreetAgainst(node));
+                 place.x, place.z, AdviceOnStreetAgainst(node, *before));
 }
 
 void WarnOfOpposedStreets(const std::vector<TrafficNode*>& nodes) {
