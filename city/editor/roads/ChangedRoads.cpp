@@ -1,4 +1,5 @@
 // What follows a change of fields, such as the lanes of a street.
+#include "city/editor/roads/ArmDirection.h"
 #include "city/editor/roads/DrawnRing.h"
 #include "city/editor/roads/JunctionRoom.h"
 #include "city/editor/roads/PickedRoads.h"
@@ -17,15 +18,6 @@
 #include <ranges>
 
 namespace city {
-
-// Nobody leaves a junction by the beginning of a one-way street, or enters one by its end. A parking place has its own ways.
-static void RemovePathsAgainst(const TrafficNode& node) {
-    if (node.lockPathAutoCreation) return;
-    for (const Ref<Path> path : node.GetStage().FindAll<Path>()) {
-        if (path && path->connectedTrafficNode == &node && !(path->IsExternal() ? node.HasRightLanes() : node.HasLeftLanes()))
-            PathHelper::RemovePath(*path);
-    }
-}
 
 // Lanes that are laid anew keep the priority and the speed limit that they had. So all lanes of a drawn street get what is set
 // for it.
@@ -114,9 +106,13 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
             TakeLaneChangeBack(*node, field);
             return SayThatPlacesKeepLanes(*creator);
         }
+        const Ref<TrafficNode> neighbour = NeighbourOf(*node);
         node->Resize();
         RemovePathsAgainst(*node);
         if (creator) creator->UpdatePaths(*node);
+        // Connected again later, its street would give it back the direction that was just changed.
+        auto* roads = node->Owner().GetInParents<RoadParent>();
+        if (roads && neighbour && !NeighbourOf(*node)) roads->Join(*node, *neighbour);
         if (hasOtherLanes) AfterLaneChange(*creator, *node, field);
         else if (field == "lockPathAutoCreation") Connect();
     } else if (auto* path = dynamic_cast<Path*>(&component)) {
@@ -164,21 +160,13 @@ void RoadTools::RebuildOtherWay(const std::vector<RoadSegmentCreator*>& streets)
         for (const int end : {0, 1}) {
             TrafficNode* node = street->drawnStreet.CustomPath() ? street->TryToGetNode(end) : nullptr;
             TrafficNode* arm = node ? NeighbourOf(*node) : nullptr;
-            const RoadSegmentCreator* junction = arm ? CreatorOf(*arm) : nullptr;
-            if (junction && junction->Arms().size() > 2 && !junction->HasParkingPlaces()) armsAndEnds.emplace_back(arm, node);
+            if (arm) armsAndEnds.emplace_back(arm, node);
         }
     }
     KeepNeighbours(streets, [&] {
         RecalculateWithRing(*streets.front());
         for (RoadSegmentCreator* street : streets | std::views::drop(1)) street->Recalculate();
-        for (const auto& [arm, end] : armsAndEnds) {
-            arm->isOneWay = end->isOneWay;
-            arm->isEndOfOneWay = end->isOneWay && !end->isEndOfOneWay;
-            arm->Resize();
-            RemovePathsAgainst(*arm);
-            CreatorOf(*arm)->ConvertToCustom();
-            CreatorOf(*arm)->RebuildJunction();
-        }
+        for (const auto& [arm, end] : armsAndEnds) TakeDirection(*arm, *end);
     });
 }
 

@@ -1,4 +1,5 @@
 // What lies between two segments: which of them join, and the drawn streets that are laid where their lanes differ.
+#include "city/editor/roads/ArmDirection.h"
 #include "city/editor/roads/RoadTools.h"
 #include "city/editor/roads/StreetEnds.h"
 #include "city/road/DrawnEnd.h"
@@ -110,6 +111,7 @@ void RoadTools::Connect() {
         RemoveStreetsThatJoined(*roads);
         const std::vector<Ref<TrafficNode>> open = OpenEndsOfStreets(*roads);
         connect();
+        GiveDirectionToNewArms(open, *roads);
         BendToNewNeighbours(open, *roads);
         if (LayStreetsThatJoinLanes(*roads)) connect();
         if (MakeRoomToMerge(*roads)) roads->ConnectSegments();  // an end that has moved may see its neighbour now

@@ -199,14 +199,15 @@ void LeadMovedStreetBack(RoadSegmentCreator& street) {
 std::vector<Ref<TrafficNode>> OpenEndsOfStreets(const RoadParent& roads) {
     std::vector<Ref<TrafficNode>> open;
     for (TrafficNode* node : roads.Owner().GetAllInChildren<TrafficNode>())
-        if (!NeighbourOf(*node) && DrawnEnd::WithoutPlaces(node)) open.emplace_back(node);
+        if (!NeighbourOf(*node) && DrawnEnd::Of(node)) open.emplace_back(node);
     return open;
 }
 
 void BendToNewNeighbours(std::span<const Ref<TrafficNode>> wereOpen, RoadParent& roads) {
     for (const Ref<TrafficNode>& node : wereOpen) {
         TrafficNode* next = node ? NeighbourOf(*node) : nullptr;
-        if (next && !AreInLine(*next, *node)) BendTo(*next, *DrawnEnd::Of(node.Get()), roads);
+        const std::optional<DrawnEnd> end = next ? DrawnEnd::WithoutPlaces(node.Get()) : std::nullopt;
+        if (end && !AreInLine(*next, *node)) BendTo(*next, *end, roads);
     }
 }
 

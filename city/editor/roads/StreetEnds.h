@@ -68,9 +68,9 @@ bool LeadEndAnew(const TrafficNode& arm, const DrawnEnd& end);
 void LeadParkedStreetsAnew(const RoadSegmentCreator& junction);
 // The same after a street itself was moved: it bends to the junctions before its ends, which stay where they are.
 void LeadMovedStreetBack(RoadSegmentCreator& street);
+std::vector<Ref<TrafficNode>> OpenEndsOfStreets(const RoadParent& roads);  // that were drawn, before segments are connected
 // Streets without parking places whose open ends have found a neighbour beside their line go on to it. The short way that
 // segments get by themselves has no pavement where it bends.
-std::vector<Ref<TrafficNode>> OpenEndsOfStreets(const RoadParent& roads);  // before segments are connected
 void BendToNewNeighbours(std::span<const Ref<TrafficNode>> wereOpen, RoadParent& roads);
 // Before segments are connected: two arms that nearly touch would see each other, and leave the street between them behind.
 void RemoveStreetsWithoutRoom(RoadSegmentCreator& junction, RoadSegmentPlacer& placer);

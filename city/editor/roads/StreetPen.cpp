@@ -1,5 +1,6 @@
 #include "city/editor/roads/StreetPen.h"
 
+#include "city/editor/roads/ArmDirection.h"
 #include "city/editor/roads/DrawnRing.h"
 #include "city/road/DrawnEnd.h"
 #include "city/road/LaneRules.h"
@@ -429,7 +430,11 @@ static void TellOfBridge(const RoadSegmentCreator& street) {
 void StreetPen::JoinEnds(RoadTools& tools) {
     auto* roads = street_->Owner().GetInParents<RoadParent>();
     const std::array joined{startsAt_.Get(), endsAt_.Get()};
-    for (const int end : {0, 1}) roads->Join(*street_->TryToGetNode(end), *joined[end]);
+    for (const int end : {0, 1}) {
+        TrafficNode& own = *street_->TryToGetNode(end);
+        TakeDirection(*joined[end], own);
+        roads->Join(own, *joined[end]);
+    }
     const bool isDirect = points_.size() == 2;
     if (isDirect && !LeadStreetAnew(*joined[0], tools.Placer())) LeadStreetAnew(*joined[1], tools.Placer());
 }
@@ -461,12 +466,6 @@ void StreetPen::Finish(RoadTools& tools) {
     tools.Connect();
     // A continued street that lay across others may end before one of their junctions now.
     if (street_ && LayJunctionsAlong(*street_, tools.Placer()) > 0) tools.Connect();
-    // The arms before a one-way street are one-way, too.
-    for (const Ref<TrafficNode>& arm : {startsAt_, endsAt_}) {
-        const TrafficNode* end = arm ? NeighbourOf(*arm) : nullptr;
-        auto* street = end ? end->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
-        if (street && street->drawnStreet.oneWay && !arm->isOneWay) tools.AfterChange(*street, "oneWay");
-    }
     if (const TrafficNode* end = startsAt_ ? startsAt_.Get() : endsAt_.Get()) TakeRulesBefore(*end);
 }
 

@@ -1,4 +1,5 @@
 // What is turned.
+#include "city/editor/roads/ArmDirection.h"
 #include "city/editor/roads/JunctionRoom.h"
 #include "city/editor/roads/PickedRoads.h"
 #include "city/editor/roads/StreetEnds.h"
@@ -39,18 +40,54 @@ static std::vector<StreetToTurn> StreetsBeforeTurn(const RoadSegmentCreator& jun
     return streets;
 }
 
-static void JoinAsTheyLook(const RoadSegmentCreator& junction, const std::vector<StreetToTurn>& streets, float leastCosine) {
-    auto* roads = junction.Owner().GetInParents<RoadParent>();
+static auto LanesOf(const TrafficNode& node) { return std::tuple(node.laneCount, node.laneWidth, node.DividerWidth()); }
+
+// Those of a junction that have the lanes of their streets. A designer may have given others lanes of their own, which turn
+// with them.
+static std::vector<const TrafficNode*> ArmsLikeTheirStreets(const RoadSegmentCreator& junction) {
+    std::vector<const TrafficNode*> alike;
+    if (junction.Arms().size() < 3 || junction.HasParkingPlaces()) return alike;
+    for (const TrafficNode* arm : junction.Arms()) {
+        const TrafficNode* end = NeighbourOf(*arm);
+        if (end && LanesOf(*end) == LanesOf(*arm)) alike.push_back(arm);
+    }
+    return alike;
+}
+
+struct ArmAndEnd {
+    TrafficNode *Arm, *End;
+};
+
+static std::vector<ArmAndEnd> PairAsTheyLook(const RoadSegmentCreator& junction, const std::vector<StreetToTurn>& streets,
+                                             float leastCosine) {
+    std::vector<ArmAndEnd> pairs;
     std::vector<TrafficNode*> arms = junction.Arms();
-    for (TrafficNode* arm : arms) arm->LeaveNeighbour();
-    for (const auto& street : streets) {
-        if (!roads || arms.empty()) return;
+    for (const StreetToTurn& street : streets) {
+        if (arms.empty()) break;
         const auto facing = [&](const TrafficNode* arm) { return Dot(arm->Owner().Forward(), street.Way); };
         const auto arm = std::ranges::max_element(arms, {}, facing);
         if (facing(*arm) < leastCosine) continue;
-        roads->Join(**arm, *street.End);
+        pairs.push_back({*arm, street.End.Get()});
         arms.erase(arm);
     }
+    return pairs;
+}
+
+// The arms lead on as the streets that they meet now. `alike` are those that had as many lanes as their streets before.
+static void LeadOnAsStreets(RoadSegmentCreator& junction, const std::vector<ArmAndEnd>& pairs,
+                            const std::vector<const TrafficNode*>& alike) {
+    bool haveOtherLanes = false;
+    for (const auto& [arm, end] : pairs) {
+        if (std::ranges::count(alike, arm) == 0 || LanesOf(*arm) == LanesOf(*end)) continue;
+        std::tie(arm->laneCount, arm->laneWidth, arm->dividerWidth) = LanesOf(*end);
+        arm->Resize();
+        haveOtherLanes = true;
+    }
+    for (const auto& [arm, end] : pairs) TakeDirection(*arm, *end);
+    if (!haveOtherLanes) return;
+    junction.ConvertToCustom();
+    junction.SpreadArms();
+    junction.RebuildJunction();
 }
 
 void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
@@ -65,8 +102,17 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
     std::ranges::copy_if(lostByTurns_, std::back_inserter(streets), [&](const StreetToTurn& lost) {
         return isQuarter && lost.Junction == &junction && lost.End && !NeighbourOf(*lost.End);
     });
-    ChangeWithRoom(junction, [&] { Placer().RotateSegment(*junction.Owner().Get<RoadSegment>(), {0, degrees, 0}); });
-    JoinAsTheyLook(junction, streets, isQuarter ? Aside : -1);
+    const std::vector<const TrafficNode*> alike = ArmsLikeTheirStreets(junction);
+    std::vector<ArmAndEnd> pairs;
+    ChangeWithRoom(junction, [&] {
+        Placer().RotateSegment(*junction.Owner().Get<RoadSegment>(), {0, degrees, 0});
+        for (TrafficNode* arm : junction.Arms()) arm->LeaveNeighbour();
+        pairs = PairAsTheyLook(junction, streets, isQuarter ? Aside : -1);
+        LeadOnAsStreets(junction, pairs, alike);
+    });
+    auto* roads = junction.Owner().GetInParents<RoadParent>();
+    for (const auto& [arm, end] : pairs)
+        if (roads) roads->Join(*arm, *end);
     LeadParkedStreetsAnew(junction);
     LeadStreetsAnew(junction, Placer());  // where they are connected first, their ends give way to lanes that lie aside
     if (!streets.empty()) ConnectMoved(junction);

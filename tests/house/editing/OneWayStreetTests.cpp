@@ -50,18 +50,40 @@ TEST_F(Editing, OneWayStreetsThatMeetHeadOnAreNamedAndJoinOnceOneIsTurned) {
     EXPECT_EQ(OpenEnds(), 2);
 }
 
-TEST_F(Editing, AJunctionWhoseCarsComeToAOneWayStreetAgainstThemCanBeMendedAsTheWarningSays) {
+TEST_F(Editing, AJunctionThatIsPlacedOrTurnedLeadsOnAsTheStreetsDoThatItMeets) {
+    const auto expectArmsToLeadOn = [&](const char* when) {
+        for (const TrafficNode* arm : Picked<RoadSegmentCreator>().Arms()) {
+            const TrafficNode* end = NeighbourOf(*arm);
+            if (!end) continue;
+            EXPECT_EQ(arm->HasRightLanes(), end->HasLeftLanes()) << arm->Name() << " when " << when;
+            EXPECT_EQ(arm->HasLeftLanes(), end->HasRightLanes()) << arm->Name() << " when " << when;
+            EXPECT_EQ(arm->laneCount, end->laneCount) << arm->Name() << " when " << when;
+        }
+    };
     Open("Mine/New");
     Show({0, 0, 0}, 400);
     Draw({{-160, 0, 0}, {-30, 0, 0}});
     Do("click \"One way\"\npress Escape\nclick \"Template\"\nclick \"Crossroad1\"\nclick \"Place\"");
     Click({10, 0, 0});
-    Do("press Escape\nclick \"Connect and bake\"\nsee \"Pick that node, and switch on\"");
-    view->Pick(NeighbourOf(*stage->FindFirst<RoadSegmentCreator>()->TryToGetNode(1)));
-    Do("wait 0.1\nclick \"Is one way\"");
-    log.Clear();
-    Do("press F5");
-    EXPECT_FALSE(log.Contains("against them"));
+    Do("press Escape\nclick \"Connect and bake\"");
+    Click({10, 0, 0});
+    expectArmsToLeadOn("placed");
+
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{0, 0, -120}, {0, 0, 120}});
+    Do("press Escape\nclick \"Draw a street\"");
+    Set("Lane count", "2");
+    for (const float x : {-150.0f, 150.0f}) Click({x, 0, 0});
+    Do("press Return\npress Escape");
+    Click({0, 0, 60});
+    Do("click \"Go to its street\"\nclick \"One way\"\npress Escape");
+    Click({0, 0, 0});
+    for (int quarter = 1; quarter <= 4; ++quarter) {
+        Do("press T");
+        EXPECT_EQ(OpenEnds(), 4) << "the far ends";
+        expectArmsToLeadOn("turned");
+    }
 }
 
 }  // namespace
