@@ -9,8 +9,11 @@
 // The streets that segments get to their neighbours by themselves.
 namespace city {
 
-TrafficNode* EndOfStreet(const TrafficNode& node);  // to which the node's street leads; null: there is none
-TrafficNode* NeighbourOf(const TrafficNode& node);  // the same, also where a one-way street leads into the node
+class RoadSegmentCreator;
+
+TrafficNode* EndOfStreet(const TrafficNode& node);          // to which the node's street leads; null: there is none
+TrafficNode* NeighbourOf(const TrafficNode& node);          // the same, also where a one-way street leads into the node
+bool IsWithoutStreets(const RoadSegmentCreator& junction);  // no cars come there
 // The end of another one-way street that faces this one. Both lead to the gap between them, or away from it, so that no lane
 // joins them. Null: there is none.
 TrafficNode* OpposedEnd(const TrafficNode& node);

@@ -110,7 +110,7 @@ static void WarnOfOpenCorner(const RoadSegmentCreator& corner) {
 static void WarnOfArmsWithoutStreet(const RoadSegmentCreator& junction) {
     const std::vector<TrafficNode*> arms = junction.Arms();
     if (arms.size() < 3) return;
-    if (std::ranges::none_of(arms, [](const TrafficNode* arm) { return NeighbourOf(*arm); })) {
+    if (IsWithoutStreets(junction)) {
         Log::Warning("No cars come to {}: no street leads there. Draw one, or \"Connect and bake\".", PathInScene(junction));
         return;
     }

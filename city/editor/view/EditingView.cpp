@@ -610,11 +610,13 @@ void EditingView::BeginPlacing(std::string templateName) {
 void EditingView::PlaceOne(Vec2 pixel, const PointerRay& pointer) {
     const std::optional<Vec3> ground = SnapUtils::GroundAt(pointer);
     if (!ground) return;
+    drag_ = {.Pixel = pixel, .Start = *ground, .Grabbed = *ground};  // so its faults are only named once it is let go
     Edit([&] {
         SceneObject* object = tools_->Place(placing_->Template, *ground);
         if (object) object->SetRotation(AngleAxis(placing_->Yaw, Up));
         Pick(object);
     });
+    drag_.reset();
     if (picked_) drag_ = {.Pixel = pixel, .Start = PlaceOf(*picked_), .Grabbed = *ground, .HasMoved = true};
 }
 

@@ -260,11 +260,19 @@ static float HeightAt(const PathLine& line, int stretch, const Vec3& place) {
     return length > 0 ? Lerp(first.y, last.y, std::min(Length(Flat(place - first)) / length, 1.0f)) : first.y;
 }
 
+// A junction that was put onto a street, and is still to be joined to it, hinders nobody.
+static bool IsOfUnusedJunction(const PathLine& line) {
+    const auto* segment = line.Node->Owner().GetInParents<RoadSegmentCreator>();
+    return segment && segment->Arms().size() > 2 && IsWithoutStreets(*segment);
+}
+
 void WarnOfStreetCrossings(const std::vector<StreetCrossing>& crossings) {
     constexpr float WidestRoad = 25, LowestBridge = 1;  // metres
     std::vector<Vec3> named;
     for (const StreetCrossing& crossing : crossings) {
-        if (IsNear(named, crossing.Point, WidestRoad)) continue;
+        if (IsNear(named, crossing.Point, WidestRoad) || IsOfUnusedJunction(*crossing.One) ||
+            IsOfUnusedJunction(*crossing.Other))
+            continue;
         named.push_back(crossing.Point);
         const float above = HeightAt(*crossing.One, crossing.Waypoint, crossing.Point) -
                             HeightAt(*crossing.Other, crossing.OtherWaypoint, crossing.Point);

@@ -32,6 +32,10 @@ TrafficNode* NeighbourOf(const TrafficNode& node) {
     return nullptr;
 }
 
+bool IsWithoutStreets(const RoadSegmentCreator& junction) {
+    return std::ranges::none_of(junction.Arms(), [](const TrafficNode* arm) { return NeighbourOf(*arm); });
+}
+
 TrafficNode* OpposedEnd(const TrafficNode& node) {
     const auto* roads = node.isOneWay && !IsParkingPlace(&node) ? node.Owner().GetInParents<RoadParent>() : nullptr;
     TrafficNode* next = roads ? NextTo(node, *roads) : nullptr;

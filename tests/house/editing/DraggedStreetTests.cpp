@@ -554,6 +554,7 @@ TEST_F(Editing, AJunctionSpringsBackWhereAnotherOneLeavesItNoRoom) {
     Do("press Escape\nclick \"Template\"\nclick \"Crossroad1\"\nclick \"Place\"");
     Click({20, 0, 94});
     EXPECT_TRUE(log.Contains("so nothing was changed")) << "when a further one was put there";
+    EXPECT_FALSE(log.Contains("without a junction"));
 }
 
 }  // namespace

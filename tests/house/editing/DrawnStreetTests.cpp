@@ -1038,6 +1038,7 @@ TEST_F(Editing, AJunctionThatIsPutWhereTwoStreetsMeetSaysWhereItCanBecomePartOfO
     Do("press Escape\nclick \"Place\"");
     Click({-4, 0, 0});
     Do("see \"Drag it along the street, 30 m from that end\"\npress Escape");
+    EXPECT_FALSE(log.Contains("without a junction")) << "which lies there";
     Drag(stage->FindAll<RoadSegmentCreator>().back()->Owner().Position(), {-50, 0, 0});
     EXPECT_EQ(OpenEnds(), 3);  // of the two streets, and its third arm
 }
