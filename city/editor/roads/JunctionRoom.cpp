@@ -1,6 +1,7 @@
 #include "city/editor/roads/JunctionRoom.h"
 
 #include "city/editor/roads/RoadTools.h"
+#include "city/road/NeighbourStreets.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/segments/PathLines.h"
 #include "engine/scene/PathInScene.h"
@@ -10,17 +11,31 @@
 
 namespace city {
 
-static constexpr float LeastGap = 8;  // metres of street between two junctions, so that a car has room there
+// Metres of street between two segments: a car has room between junctions, and one corner may begin right behind another.
+static float LeastGap(const RoadSegmentCreator& one, const RoadSegmentCreator& other) {
+    constexpr float BetweenJunctions = 8, BeforeCorner = 2;
+    const bool isJunction = one.Arms().size() > 2, isOtherJunction = other.Arms().size() > 2;
+    if (isJunction && isOtherJunction) return BetweenJunctions;
+    return isJunction || isOtherJunction ? BeforeCorner : 0;
+}
+
+// Whether a street joins these arms that would have to swing aside at once if they were too near.
+static bool JoinsFacingArms(const TrafficNode& one, const TrafficNode& other) {
+    constexpr float Opposite = -0.9f;  // a cosine
+    return (EndOfStreet(one) == &other || EndOfStreet(other) == &one) &&
+           Dot(one.Owner().Forward(), other.Owner().Forward()) < Opposite;
+}
 
 // Whether the lanes between the middle and an arm of one segment reach those of the other, or the gap ahead of them.
 static bool AreTooNear(const RoadSegmentCreator& one, const RoadSegmentCreator& other) {
-    constexpr float Touching = -0.5f;  // metres: a corner may begin right where another segment ends
+    constexpr float Tolerance = 0.5f, Nearby = 40;  // metres
     const std::vector<TrafficNode*> arms = one.Arms(), otherArms = other.Arms();
-    const float gap = arms.size() > 2 && otherArms.size() > 2 ? LeastGap : Touching;
+    const float gap = LeastGap(one, other) - Tolerance;
     return std::ranges::any_of(arms, [&](const TrafficNode* arm) {
         const Vec3 end = arm->Owner().Position() + arm->Owner().Forward() * gap;
         return std::ranges::any_of(otherArms, [&](const TrafficNode* otherArm) {
-            const float width = arm->CalculatedRouteWidth() + otherArm->CalculatedRouteWidth();
+            const float width =
+                JoinsFacingArms(*arm, *otherArm) ? Nearby : arm->CalculatedRouteWidth() + otherArm->CalculatedRouteWidth();
             return FindPieceWithin(one.Owner().Position(), end, width, Headroom, other.Owner().Position(),
                                    otherArm->Owner().Position())
                 .has_value();
@@ -41,7 +56,7 @@ void RefuseWithoutRoom(const RoadSegmentCreator& segment) {
     if (!other) return;
     throw ChangeRefused(
         fmt::format("{} has no room for that beside {}, so nothing was changed. Leave {} m or more of street between them.",
-                    PathInScene(segment), PathInScene(*other), LeastGap));
+                    PathInScene(segment), PathInScene(*other), std::max(LeastGap(segment, *other), 1.0f)));
 }
 
 void ChangeWithRoom(const RoadSegmentCreator& segment, const std::function<void()>& change) {

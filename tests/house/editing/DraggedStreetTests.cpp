@@ -538,7 +538,7 @@ TEST_F(Editing, AJunctionSpringsBackWhereAnotherOneLeavesItNoRoom) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 480);
     Click(Zero);
-    for (const char* place : {"0 0 96", "0 0 100", "5 0 110", "0 0 124", "118 0 118"}) {
+    for (const char* place : {"0 0 96", "0 0 100", "5 0 110", "0 0 124", "118 0 118", "12 0 100", "-30 0 98"}) {
         EXPECT_TRUE(isRefused("Position", place)) << place;
         EXPECT_EQ(PlaceOf(*view->Picked()), Zero) << place;
     }
@@ -555,6 +555,11 @@ TEST_F(Editing, AJunctionSpringsBackWhereAnotherOneLeavesItNoRoom) {
     Click({20, 0, 94});
     EXPECT_TRUE(log.Contains("so nothing was changed")) << "when a further one was put there";
     EXPECT_FALSE(log.Contains("without a junction"));
+
+    Do("press Escape\npress Escape");
+    Click({0, 0, 124});
+    EXPECT_TRUE(isRefused("Position", "100 0 124")) << "right before a corner";
+    EXPECT_FALSE(isRefused("Position", "98 0 124"));
 }
 
 }  // namespace
