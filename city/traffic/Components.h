@@ -352,7 +352,7 @@ struct TrafficWayRoundComponent {
     int Street = -1;         // the path from whose start the stretch is measured that it needs
     float Out = 0, End = 0;  // metres: where it leaves its lane, and is clear of the oncoming one
     bool KeepsLane = false;  // it stays out of the oncoming lane, and nobody has to let it
-    bool MayWait = true;     // it is not in the oncoming lane now, where it would be in the way
+    bool MayWait = true;     // it is in nobody's way now: out of the oncoming lane, or nobody is let into that
 };
 
 // On a car that can only come back in the crossing, since the other one stands just before that. It asks for admission from

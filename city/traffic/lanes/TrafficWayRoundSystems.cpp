@@ -291,7 +291,8 @@ struct TrafficWayRoundTargetSystem : System {
             to.DistanceToEndOfPath = isPastEnd ? 0 : graph_->GetDistanceToEnd(own, path.LocalPathNodeIndex, at.Position);
             drivesOn.Switch(isPastEnd && own != round.EndPath);
             FindNextPoint(round, own, at, bounds.Size, speed.Value);
-            round.MayWait = round.KeepsLane || IsClearOfOncoming(own, at, bounds.Size);
+            round.MayWait =
+                round.KeepsLane || Entities().Has<TrafficNeedsExitComponent>(car) || IsClearOfOncoming(own, at, bounds.Size);
             const bool asksAgain = HasLostGreen(round, light) || IsHeldByPerson(round, people, at, bounds.Size, speed.Value);
             if (round.Next != WayRound::Arrived && !asksAgain) {
                 change.Destination = path.DestinationWayPoint = round.Points[round.Next];

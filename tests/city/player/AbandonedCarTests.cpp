@@ -941,7 +941,7 @@ TEST(PlayerCars, LeftInTheOnlyWayOnKeepNobodyBeforeIt) {
         float Length;  // of the first one
     } cases[] = {{Pellow, true, 14, 8.4f}, {HybridScene, false, -18, 4.8f}};
     for (const auto& [world, isInCrossing, beyond, length] : cases) {
-        SCOPED_TRACE(fmt::format("world {}", static_cast<int>(world)));
+        SCOPED_TRACE(fmt::format("world {}, {} m", static_cast<int>(world), beyond));
         LeftCarScene scene(world, 20, /*lanes=*/2);
         EntityManager& entities = scene.Entities();
         const PathGraph& graph = scene.Graph;
@@ -1165,34 +1165,37 @@ TEST(PlayerCars, LeftAslantBeforeACrossingArePassedAtRed) {
     EXPECT_EQ(scene.Figures().Overlaps + scene.Figures().RedLightRuns, 0);
 }
 
-// A driver has to stand for somebody on his way past, until he has lost his green.
+// A driver has to stand for somebody on his way past, until he has lost his green. He may be in the oncoming lane then.
 TEST(PlayerCars, LeftBeforeACrossingLeadNobodyOverTheLineAtRed) {
-    LeftCarScene scene(WorldSimulationType::Pellow, 20);
-    EntityManager& entities = scene.Entities();
-    const PathGraph& graph = scene.Graph;
-    const auto lightOf = [&](int path) {
-        return TrafficLights::FindLight(entities, entities.Single<RuntimePathDataRef>().TryToGetConnectedNode(path), {});
-    };
-    const int street = scene.FindPath([&](int path) {
-        const PathData& data = graph.GetPathData(path);
-        return data.HasOncomingLane() && data.PathLength > 80 && lightOf(path);
-    });
-    const float length = graph.GetPathData(street).PathLength;
-    const PositionOnRoad at = graph.GetPositionOnRoad(street, length - 7);
-    scene.LeaveCar(at, {.Aside = 2});
-    scene.PutAt(scene.Beside(at, 12));
-    const Entity car = scene.SendCar(street, length - 40);
-    const auto metresPast = [&] { return scene.MetresPast(at, car); };
-    const auto runUntil = [&](const auto& isDone) {
-        for (int tenth = 0; tenth < 1200 && !isDone(); ++tenth) scene.City.Run(0.1);
-        EXPECT_TRUE(isDone());
-    };
-    runUntil([&] { return metresPast() > 0; });
-    TrafficStateExtension::SetIdleState(entities, car, TrafficIdleState::UserCreated, /*isGiven=*/true);
-    runUntil([&] { return entities.Get<LightHandlerComponent>(lightOf(street)).State == LightState::Red; });
-    TrafficStateExtension::SetIdleState(entities, car, TrafficIdleState::UserCreated, /*isGiven=*/false);
-    runUntil([&] { return metresPast() > 10; });
-    EXPECT_EQ(scene.Figures().RedLightRuns, 0);
+    for (const bool isLorry : {false, true}) {
+        SCOPED_TRACE(isLorry ? "lorry" : "car");
+        LeftCarScene scene(WorldSimulationType::Pellow, 20);
+        EntityManager& entities = scene.Entities();
+        const PathGraph& graph = scene.Graph;
+        const auto lightOf = [&](int path) {
+            return TrafficLights::FindLight(entities, entities.Single<RuntimePathDataRef>().TryToGetConnectedNode(path), {});
+        };
+        const int street = scene.FindPath([&](int path) {
+            const PathData& data = graph.GetPathData(path);
+            return data.HasOncomingLane() && data.PathLength > 80 && lightOf(path);
+        });
+        const float length = graph.GetPathData(street).PathLength;
+        const PositionOnRoad at = graph.GetPositionOnRoad(street, length - (isLorry ? 12 : 7));
+        scene.LeaveCar(at, {.Aside = isLorry ? 0.0f : 2.0f, .Model = isLorry ? scene.Lorry() : 0});
+        scene.PutAt(scene.Beside(at, 12));
+        const Entity car = scene.SendCar(street, length - 40);
+        const auto metresPast = [&] { return scene.MetresPast(at, car); };
+        const auto runUntil = [&](const auto& isDone) {
+            for (int tenth = 0; tenth < 1200 && !isDone(); ++tenth) scene.City.Run(0.1);
+            EXPECT_TRUE(isDone());
+        };
+        runUntil([&] { return metresPast() > 0; });
+        TrafficStateExtension::SetIdleState(entities, car, TrafficIdleState::UserCreated, /*isGiven=*/true);
+        runUntil([&] { return entities.Get<LightHandlerComponent>(lightOf(street)).State == LightState::Red; });
+        TrafficStateExtension::SetIdleState(entities, car, TrafficIdleState::UserCreated, /*isGiven=*/false);
+        runUntil([&] { return metresPast() > 20; });
+        EXPECT_EQ(scene.Figures().RedLightRuns, 0);
+    }
 }
 
 // Astride the middle or aslant, one shortly behind the other. Both queues want the room between them.
