@@ -148,10 +148,12 @@ static void ChangeLanesBeforeLine(const WayRoundRoad& road, const LeftCar& left,
     else TrafficChangeLaneUtils::SendOnto(road.Entities, car, *lane);
 }
 
-// Whether a car that was left has kept the first one before a line for long. He may have backed up since then.
+// Whether a car that was left has kept the first one before a line for long. He may have backed up since then, and is
+// about to move up again.
 static bool IsBarredForLong(const WayRoundRoad& road, Entity car, float patience) {
     const auto* path = road.Entities.TryGet<const TrafficPathComponent>(car);
-    if (!path || !road.Graph.Exist(path->CurrentGlobalPathIndex) || !road.HasStopped(car)) return false;
+    if (!path || !road.Graph.Exist(path->CurrentGlobalPathIndex)) return false;
+    if (std::abs(road.Entities.Get<const SpeedComponent>(car).Value) > Creeping) return false;
     const auto* gate = road.Obstacles.Crossroads->GateOf(path->CurrentGlobalPathIndex);
     return gate && gate->Car == car && gate->IsBarred && road.Now() - gate->ClosedSince > patience;
 }

@@ -939,7 +939,7 @@ TEST(PlayerCars, LeftInTheOnlyWayOnKeepNobodyBeforeIt) {
         bool IsInCrossing;
         float Beyond;  // metres behind the end of the turn
         float Length;  // of the first one
-    } cases[] = {{Pellow, true, 14, 8.4f}, {HybridScene, false, -18, 4.8f}};
+    } cases[] = {{Pellow, true, 14, 8.4f}, {Pellow, true, -7, 4.8f}, {HybridScene, false, -18, 4.8f}};
     for (const auto& [world, isInCrossing, beyond, length] : cases) {
         SCOPED_TRACE(fmt::format("world {}, {} m", static_cast<int>(world), beyond));
         LeftCarScene scene(world, 20, /*lanes=*/2);
