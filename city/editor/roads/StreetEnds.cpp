@@ -361,8 +361,9 @@ bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer, DeadEnd deadEnd
     }
     const DrawnEnd& end = street->End;
     const std::vector<Vec3> before = end.LineTo();
+    const bool wasStraight = street->IsStraight();
     const bool comesAlong = deadEnd == DeadEnd::ComesAlong && IsShortDeadEnd(end.Street());
-    if (!street->IsStraight() && !comesAlong) {  // it keeps what it can of its own course
+    if (!wasStraight && !comesAlong) {  // it keeps what it can of its own course
         if (street->EndsWell()) return false;
         if (LeadEndAnew(arm, end)) {
             roads->Join(arm, end.Node());
@@ -381,9 +382,11 @@ bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer, DeadEnd deadEnd
         throw ChangeRefused(
             "The street can't bend so sharply from its junction to there, so its end was not moved. Drag it farther away from that.");
     }
-    // A warning names a bend that is too sharp. Nothing tells of a corner.
+    // A warning names a bend that is too sharp. Nothing tells of a corner. A street may also be too short to bend between the
+    // places where its lanes merge. Then it bends all the way, and they are cut from that.
     const std::vector<Vec3> bend = street->LinesToArm(before, DrawnStreet::Gap, DrawnStreet::Gap).front();
-    if (!isMended) street->Follow(street->Next && HasCorner(before) && !IsDetour(bend) ? bend : before);
+    const bool bendsAnew = street->Next && (wasStraight || HasCorner(before)) && !IsDetour(bend);
+    if (!isMended) street->Follow(bendsAnew ? bend : before);
     return true;
 }
 

@@ -44,6 +44,21 @@ TEST_F(Editing, StreetsThatWereDraggedAsideKeepRoomForTheirBends) {
     EXPECT_FALSE(log.Contains("no room")) << "when the street got a stop";
 }
 
+TEST_F(Editing, AWideStreetBendsToAJunctionThatIsDraggedAsideAfterItGotItsLanes) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    for (const float x : {-100.0f, 0.0f}) Draw({{x, 0, -80}, {x, 0, 100}});
+    Draw({{-100, 0, 0}, {80, 0, 0}});
+    Click({-50, 0, 0});
+    Set("Lane count", "2");
+    Vec3 place(0, 0, 0);
+    for (const Vec3& next : {Vec3(-17, 0, -21), Vec3(-22, 0, 20)}) {
+        Drag(std::exchange(place, next), next);
+        for (const Path* path : stage->FindAll<Path>())
+            EXPECT_FALSE(path->IsExternal() && HasKink(*path)) << path->StartPosition().x << " " << path->StartPosition().z;
+    }
+}
+
 TEST_F(Editing, AStreetThatWasDraggedAsideStaysThereWhenItsJunctionMoves) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
