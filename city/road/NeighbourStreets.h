@@ -29,10 +29,6 @@ std::vector<Vec3> LineBetween(const TrafficNode& from, const TrafficNode& to, fl
 std::vector<Vec3> BendBetween(const Vec3& first, const Vec3& out, const Vec3& last, const Vec3& in);
 float TightestRadius(std::span<const Vec3> line);  // of its bends, in metres
 
-// Whether lanes merge on the whole way between two segments, where cars touch. The editing view lays a street that avoids it,
-// if there is room.
-bool LosesLanesAllAlong(const TrafficNode& node);
-
 // Whether a way between two nodes turns too sharply for cars, at its ends or between them.
 bool HasKink(const Path& way);
 

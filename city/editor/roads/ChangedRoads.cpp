@@ -3,7 +3,6 @@
 #include "city/editor/roads/DrawnRing.h"
 #include "city/editor/roads/JunctionRoom.h"
 #include "city/editor/roads/PickedRoads.h"
-#include "city/editor/roads/StreetEnds.h"
 #include "city/editor/transport/LinePen.h"
 #include "city/road/DrawnEnd.h"
 #include "city/road/LaneRules.h"
@@ -214,9 +213,7 @@ void RoadTools::KeepNeighbours(const std::vector<RoadSegmentCreator*>& segments,
                 {segment, arm->tempCreatorLocalIndex, neighbour, BeyondJoiningStreet(*neighbour), LaneRules(*arm, *neighbour)});
         }
     }
-    const Ref changed = *segments.front();  // only streets change together
-    const bool couldMerge = !FindStreetWithoutRoomToMerge(*changed);
-    ChangeWithRoom(*changed, work);
+    ChangeWithRoom(*segments.front(), work);  // only streets change together
     auto* roads = segments.front()->Owner().GetInParents<RoadParent>();
     for (const auto& [segment, index, neighbour, beyond, rules] : ways) {
         TrafficNode* arm = segment->FindNode(index);
@@ -229,7 +226,6 @@ void RoadTools::KeepNeighbours(const std::vector<RoadSegmentCreator*>& segments,
     // A junction with more lanes may have grown over the ends of its streets, which would then be cut from it.
     if (roads) MakeRoomToMerge(*roads);
     Connect();
-    if (couldMerge && changed) RefuseWithoutRoomToMerge(*changed);
 }
 
 void RoadTools::ConnectAndBake() {

@@ -11,7 +11,6 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/TrafficNodeExtension.h"
-#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -99,26 +98,6 @@ float LackOfRoom(const TrafficNode& node, const TrafficNode& next) {
 }
 
 }  // namespace
-
-const TrafficNode* FindStreetWithoutRoomToMerge(const RoadSegmentCreator& segment) {
-    for (const TrafficNode* arm : segment.Arms()) {
-        const TrafficNode* next = NeighbourOf(*arm);
-        if (next && (LosesLanesAllAlong(*arm) || LosesLanesAllAlong(*next))) return arm;
-    }
-    return nullptr;
-}
-
-void RefuseWithoutRoomToMerge(const RoadSegmentCreator& segment) {
-    const TrafficNode* arm = FindStreetWithoutRoomToMerge(segment);
-    if (!arm) return;
-    const TrafficNode& next = *NeighbourOf(*arm);
-    const float toBend = std::min(RoomToBend(*arm, next), RoomToBend(next, *arm));  // the street may be laid from either end
-    throw ChangeRefused(fmt::format(
-        "The lanes between {} and {} would merge in the bends of their street, and cars touch, so nothing was changed. Lay the "
-        "two in line, or leave {:.0f} m of street between them.",
-        PathInScene(segment), PathInScene(*Ref(next.Owner().GetInParents<RoadSegmentCreator>())),
-        std::ceil(DrawnStreet::Gap + RoomToMerge + toBend)));
-}
 
 void RoadTools::Connect() {
     for (RoadParent* roads : GetStage().FindAll<RoadParent>()) {

@@ -15,10 +15,6 @@ class RoadSegmentPlacer;
 class TrafficNode;
 
 inline constexpr float RoomToMerge = 20;  // metres between two roads that differ in their lanes
-// Where a street bends too much between two segments, their lanes would merge on all of it, and cars touch. Gives such a street
-// of the segment, as its arm. Null: there is none.
-const TrafficNode* FindStreetWithoutRoomToMerge(const RoadSegmentCreator& segment);
-void RefuseWithoutRoomToMerge(const RoadSegmentCreator& segment);  // after its lanes have changed. Throws ChangeRefused
 
 // The free end of a street may have been turned by hand. What begins there goes on along the street all the same.
 Vec3 WayOnFrom(const TrafficNode& node);

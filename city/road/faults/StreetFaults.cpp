@@ -103,9 +103,13 @@ static bool WarnOfTightBend(const TrafficNode& node) {
     return true;
 }
 
+// Earlier versions of the editing view let two lanes become one on the whole way between two junctions.
 static void WarnOfLongMerge(const TrafficNode& node) {
-    if (!LosesLanesAllAlong(node)) return;
+    constexpr float Longest = 60;  // metres
     const TrafficNode* end = EndOfStreet(node);
+    if (!end || node.laneCount <= end->laneCount || node.isOneWay != end->isOneWay || node.lockPathAutoCreation ||
+        end->lockPathAutoCreation || Distance(node.Owner().Position(), end->Owner().Position()) < Longest)
+        return;
     const Vec3 place = end->Owner().Position();
     Log::Warning(
         "The street from {} loses lanes all along to its end at {:.0f}, {:.0f}, and cars touch. {}\"Connect and bake\" mends it.",

@@ -100,13 +100,6 @@ bool AreInLine(const TrafficNode& from, const TrafficNode& to) {
     return SharpestTurn(from.Owner().Forward(), line, -to.Owner().Forward()) > LeastCosine;
 }
 
-bool LosesLanesAllAlong(const TrafficNode& node) {
-    constexpr float Longest = 60;  // metres
-    const TrafficNode* end = EndOfStreet(node);
-    return end && node.laneCount > end->laneCount && node.isOneWay == end->isOneWay && !node.lockPathAutoCreation &&
-           !end->lockPathAutoCreation && Distance(node.Owner().Position(), end->Owner().Position()) >= Longest;
-}
-
 std::vector<Vec3> LineBetween(const TrafficNode& from, const TrafficNode& to, float behind, float before) {
     const bool isStraight = AreInLine(from, to);
     const Vec3 along = Normalized(to.Owner().Position() - from.Owner().Position());

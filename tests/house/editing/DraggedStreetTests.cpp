@@ -577,20 +577,5 @@ TEST_F(Editing, AJunctionSpringsBackWhereAnotherOneLeavesItNoRoom) {
     EXPECT_FALSE(isRefused("Position", "98 0 124"));
 }
 
-TEST_F(Editing, LanesNeverMergeInTheBendsBetweenTwoJunctions) {
-    const auto isRefused = [&](const char* field, const char* value) {
-        log.Clear();
-        Set(field, value);
-        return log.Contains("so nothing was changed");
-    };
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 480);
-    Click(Zero);
-    EXPECT_FALSE(isRefused("Position", "60 0 -60"));
-    EXPECT_TRUE(isRefused("Lane count", "2"));
-    EXPECT_FALSE(isRefused("Position", "60 0 -20"));
-    EXPECT_FALSE(isRefused("Lane count", "2"));
-}
-
 }  // namespace
 }  // namespace city
