@@ -16,12 +16,12 @@ void RemovePathsAgainst(const TrafficNode& node) {
     }
 }
 
-void TakeDirection(TrafficNode& arm, const TrafficNode& endOfStreet) {
+void TakeDirection(TrafficNode& arm, const TrafficNode* endOfStreet) {
     auto* junction = arm.Owner().GetInParents<RoadSegmentCreator>();
-    const bool isEnd = endOfStreet.isOneWay && !endOfStreet.isEndOfOneWay;
-    const bool leadsOn = arm.isOneWay == endOfStreet.isOneWay && (!arm.isOneWay || arm.isEndOfOneWay == isEnd);
+    const bool isOneWay = endOfStreet && endOfStreet->isOneWay, isEnd = isOneWay && !endOfStreet->isEndOfOneWay;
+    const bool leadsOn = arm.isOneWay == isOneWay && (!isOneWay || arm.isEndOfOneWay == isEnd);
     if (leadsOn || !junction || junction->Arms().size() < 3 || junction->HasParkingPlaces()) return;
-    arm.isOneWay = endOfStreet.isOneWay;
+    arm.isOneWay = isOneWay;
     arm.isEndOfOneWay = isEnd;
     arm.Resize();
     RemovePathsAgainst(arm);
@@ -33,7 +33,7 @@ void GiveDirectionToNewArms(std::span<const Ref<TrafficNode>> wereOpen, RoadPare
     for (const Ref<TrafficNode>& end : wereOpen) {
         TrafficNode* arm = end ? NeighbourOf(*end) : nullptr;
         if (!arm || arm->isOneWay == end->isOneWay) continue;  // those that lead against each other were not joined
-        TakeDirection(*arm, *end);
+        TakeDirection(*arm, end.Get());
         roads.Join(*arm, *end);
     }
 }

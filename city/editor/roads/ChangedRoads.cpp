@@ -166,7 +166,7 @@ void RoadTools::RebuildOtherWay(const std::vector<RoadSegmentCreator*>& streets)
     KeepNeighbours(streets, [&] {
         RecalculateWithRing(*streets.front());
         for (RoadSegmentCreator* street : streets | std::views::drop(1)) street->Recalculate();
-        for (const auto& [arm, end] : armsAndEnds) TakeDirection(*arm, *end);
+        for (const auto& [arm, end] : armsAndEnds) TakeDirection(*arm, end.Get());
     });
 }
 

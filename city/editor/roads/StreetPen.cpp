@@ -432,7 +432,7 @@ void StreetPen::JoinEnds(RoadTools& tools) {
     const std::array joined{startsAt_.Get(), endsAt_.Get()};
     for (const int end : {0, 1}) {
         TrafficNode& own = *street_->TryToGetNode(end);
-        TakeDirection(*joined[end], own);
+        TakeDirection(*joined[end], &own);
         roads->Join(own, *joined[end]);
     }
     const bool isDirect = points_.size() == 2;

@@ -44,10 +44,10 @@ static auto LanesOf(const TrafficNode& node) { return std::tuple(node.laneCount,
 
 // Those of a junction that have the lanes of their streets. A designer may have given others lanes of their own, which turn
 // with them.
-static std::vector<const TrafficNode*> ArmsLikeTheirStreets(const RoadSegmentCreator& junction) {
-    std::vector<const TrafficNode*> alike;
+static std::vector<TrafficNode*> ArmsLikeTheirStreets(const RoadSegmentCreator& junction) {
+    std::vector<TrafficNode*> alike;
     if (junction.Arms().size() < 3 || junction.HasParkingPlaces()) return alike;
-    for (const TrafficNode* arm : junction.Arms()) {
+    for (TrafficNode* arm : junction.Arms()) {
         const TrafficNode* end = NeighbourOf(*arm);
         if (end && LanesOf(*end) == LanesOf(*arm)) alike.push_back(arm);
     }
@@ -73,9 +73,10 @@ static std::vector<ArmAndEnd> PairAsTheyLook(const RoadSegmentCreator& junction,
     return pairs;
 }
 
-// The arms lead on as the streets that they meet now. `alike` are those that had as many lanes as their streets before.
+// The arms lead on as the streets that they meet now, and both ways where they have lost theirs. `alike` are those that had as
+// many lanes as their streets before.
 static void LeadOnAsStreets(RoadSegmentCreator& junction, const std::vector<ArmAndEnd>& pairs,
-                            const std::vector<const TrafficNode*>& alike) {
+                            const std::vector<TrafficNode*>& alike) {
     bool haveOtherLanes = false;
     for (const auto& [arm, end] : pairs) {
         if (std::ranges::count(alike, arm) == 0 || LanesOf(*arm) == LanesOf(*end)) continue;
@@ -83,7 +84,9 @@ static void LeadOnAsStreets(RoadSegmentCreator& junction, const std::vector<ArmA
         arm->Resize();
         haveOtherLanes = true;
     }
-    for (const auto& [arm, end] : pairs) TakeDirection(*arm, *end);
+    for (const auto& [arm, end] : pairs) TakeDirection(*arm, end);
+    for (TrafficNode* arm : alike)
+        if (std::ranges::count(pairs, arm, &ArmAndEnd::Arm) == 0) TakeDirection(*arm, nullptr);
     if (!haveOtherLanes) return;
     junction.ConvertToCustom();
     junction.SpreadArms();
@@ -102,7 +105,7 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
     std::ranges::copy_if(lostByTurns_, std::back_inserter(streets), [&](const StreetToTurn& lost) {
         return isQuarter && lost.Junction == &junction && lost.End && !NeighbourOf(*lost.End);
     });
-    const std::vector<const TrafficNode*> alike = ArmsLikeTheirStreets(junction);
+    const std::vector<TrafficNode*> alike = ArmsLikeTheirStreets(junction);
     std::vector<ArmAndEnd> pairs;
     ChangeWithRoom(junction, [&] {
         Placer().RotateSegment(*junction.Owner().Get<RoadSegment>(), {0, degrees, 0});

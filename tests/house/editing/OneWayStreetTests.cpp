@@ -54,6 +54,7 @@ TEST_F(Editing, AJunctionThatIsPlacedOrTurnedLeadsOnAsTheStreetsDoThatItMeets) {
     const auto expectArmsToLeadOn = [&](const char* when) {
         for (const TrafficNode* arm : Picked<RoadSegmentCreator>().Arms()) {
             const TrafficNode* end = NeighbourOf(*arm);
+            EXPECT_TRUE(end || !arm->isOneWay) << "what is drawn from there would be one-way";
             if (!end) continue;
             EXPECT_EQ(arm->HasRightLanes(), end->HasLeftLanes()) << arm->Name() << " when " << when;
             EXPECT_EQ(arm->HasLeftLanes(), end->HasRightLanes()) << arm->Name() << " when " << when;
@@ -68,6 +69,8 @@ TEST_F(Editing, AJunctionThatIsPlacedOrTurnedLeadsOnAsTheStreetsDoThatItMeets) {
     Do("press Escape\nclick \"Connect and bake\"");
     Click({10, 0, 0});
     expectArmsToLeadOn("placed");
+    Do("press T");
+    expectArmsToLeadOn("turned");
 
     Open("Mine/New");
     Show({0, 0, 0}, 400);
