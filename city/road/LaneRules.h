@@ -18,6 +18,9 @@ public:
     void GiveTo(Path& path, bool isForward) const;
     void GiveTo(const std::vector<const TrafficNode*>& nodes) const;  // in the order in which they lie along the street now
     void GiveGroupsTo(const std::vector<const TrafficNode*>& nodes) const;  // only who may drive there
+    // Trams aside, whose rails are laid again with their line.
+    bool AreForSame(const LaneRules& other) const;
+    bool LetThrough(const LaneRules& street) const;  // all who may use that
 
 private:
     struct Rule {

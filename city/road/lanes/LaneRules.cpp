@@ -72,4 +72,18 @@ void LaneRules::GiveGroupsTo(const std::vector<const TrafficNode*>& nodes) const
     });
 }
 
+static TrafficGroupType GroupsWithoutTrams(const TrafficGroupMask& mask) { return mask.GetValue() & ~TrafficGroupType::Tram; }
+
+bool LaneRules::AreForSame(const LaneRules& other) const {
+    const auto groups = [](const Rule& rule) { return std::tuple(rule.IsForward, rule.Lane, GroupsWithoutTrams(rule.Mask)); };
+    return std::ranges::equal(rules_, other.rules_, {}, groups, groups);
+}
+
+bool LaneRules::LetThrough(const LaneRules& street) const {
+    return std::ranges::all_of(rules_, [&](const Rule& rule) {
+        const std::optional<Rule> before = street.Find(rule.IsForward, rule.Lane);
+        return !before || (GroupsWithoutTrams(before->Mask) & ~rule.Mask.GetValue()) == TrafficGroupType{};
+    });
+}
+
 }  // namespace city

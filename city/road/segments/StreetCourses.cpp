@@ -1,5 +1,7 @@
 #include "city/road/segments/StreetCourses.h"
 
+#include "city/road/DrawnEnd.h"
+#include "city/road/LaneRules.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
@@ -32,23 +34,10 @@ TrafficNode* NextTo(const TrafficNode& end, const RoadParent& roads) {
     return found != nodes.end() ? *found : nullptr;
 }
 
-// Whether a lane of the node is closed to some vehicles. The pieces of a street that is cut would lose that. They keep their
-// rails, which are laid again with the tram line.
-static bool HasRules(const TrafficNode& node, bool external) {
-    bool has = false;
-    TrafficNodeExtension::IteratePaths(node, external, [&](const Path& path) {
-        const TrafficNode* end = path.connectedTrafficNode.Get();
-        if (end && end->trafficNodeType == TrafficNodeType::Parking) return;
-        has |= (path.TrafficGroup() & ~TrafficGroupType::Tram) != TrafficGroupMask().GetValue();
-    });
-    return has;
-}
-
 std::optional<StreetCourse> DrawnCourse(RoadSegmentCreator& street, const RoadParent& roads) {
     const std::vector<Vec3> line = street.drawnStreet.Line();
     if (line.empty()) return std::nullopt;
     StreetCourse course{&street, {}, street.TryToGetNode(0), street.TryToGetNode(1), line, PlacesOf(street)};
-    if (HasRules(*course.First, /*external=*/false) || HasRules(*course.Last, /*external=*/false)) return std::nullopt;
     course.FirstIsOpen = !NextTo(*course.First, roads);
     course.LastIsOpen = !NextTo(*course.Last, roads);
     course.RunsBack = course.First->isOneWay && course.First->isEndOfOneWay;
@@ -59,9 +48,7 @@ std::optional<StreetCourse> DrawnCourse(RoadSegmentCreator& street, const RoadPa
 static std::optional<StreetCourse> CourseFrom(TrafficNode& node) {
     const Path* street = node.GetAnyPath(/*external=*/true);
     TrafficNode* end = EndOfStreet(node);
-    if (!end || node.isOneWay != end->isOneWay || node.lockPathAutoCreation || end->lockPathAutoCreation ||
-        HasRules(node, /*external=*/true) || HasRules(*end, /*external=*/true))
-        return std::nullopt;
+    if (!end || node.isOneWay != end->isOneWay || node.lockPathAutoCreation || end->lockPathAutoCreation) return std::nullopt;
     if (!node.isOneWay && EndOfStreet(*end) != &node) return std::nullopt;
     const Vec3 start = node.Owner().Position(), last = end->Owner().Position();
     const auto isAside = [&](const Vec3& point) {
@@ -69,6 +56,12 @@ static std::optional<StreetCourse> CourseFrom(TrafficNode& node) {
     };
     if (std::ranges::any_of(street->WaypointPositions(), isAside)) return std::nullopt;
     return StreetCourse{nullptr, {}, &node, end, {start, last}};
+}
+
+// Whether the same vehicles may use the lanes of both streets, and the gap between them.
+static bool AreForSame(const TrafficNode& end, const TrafficNode& next) {
+    const LaneRules street(DrawnEnd::Of(&end)->Far().Node(), end);
+    return street.AreForSame(LaneRules(next, DrawnEnd::Of(&next)->Far().Node())) && LaneRules(end, next).LetThrough(street);
 }
 
 // Whether one street goes on into the other, as where a junction was removed between them.
@@ -81,8 +74,7 @@ static bool GoesOn(const TrafficNode& end, const TrafficNode& next) {
         return node.trafficNodeType == TrafficNodeType::Default || node.trafficNodeType == TrafficNodeType::DestroyVehicle;
     };
     return AreInLine(end, next) && traits(end) == traits(next) && isPlain(end) && isPlain(next) && !end.lockPathAutoCreation &&
-           !next.lockPathAutoCreation && (!end.isOneWay || end.isEndOfOneWay != next.isEndOfOneWay) &&
-           !HasRules(end, /*external=*/true) && !HasRules(next, /*external=*/true);
+           !next.lockPathAutoCreation && (!end.isOneWay || end.isEndOfOneWay != next.isEndOfOneWay) && AreForSame(end, next);
 }
 
 static void Reverse(StreetCourse& course) {

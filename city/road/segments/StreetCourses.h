@@ -48,7 +48,7 @@ struct StreetMeeting {
 
 // The neighbour, or the end that will be it once streets are connected.
 TrafficNode* NextTo(const TrafficNode& end, const RoadParent& roads);
-// None where the street was not drawn, or a lane of it is closed to some vehicles.
+// None where the street was not drawn.
 std::optional<StreetCourse> DrawnCourse(RoadSegmentCreator& street, const RoadParent& roads);
 // That of the street, and all others. Those that go on into each other are one.
 StreetCourses FindCourses(RoadSegmentCreator& street, const RoadParent& roads, RingIsOpen ring);

@@ -1,5 +1,6 @@
 #include "city/road/StreetJunctions.h"
 
+#include "city/road/LaneRules.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
@@ -290,6 +291,8 @@ bool LayJunction(Crossing& crossing, const std::vector<StreetCourse>& streets, R
     RoadSegmentCreator* junction = arms.empty() ? nullptr : placer.AddRoadSegmentCreator(crossing.Place);
     if (!junction) return false;
     BuildCrossing(*junction, arms);
+    const StreetCourse& other = crossing.Streets[1].Whole;
+    const LaneRules rules(*other.First, *other.Last);
     ParkedRows rows;
     for (const CutStreet& street : crossing.Streets) {
         if (street.Whole.Drawn) rows.TakeFrom(*street.Whole.Drawn);
@@ -307,6 +310,10 @@ bool LayJunction(Crossing& crossing, const std::vector<StreetCourse>& streets, R
         TrafficNode& arm = *junction->TryToGetNode(static_cast<int>(i));
         arm.continuesStreet = joined && (&piece == &*joined->Before || &piece == &*joined->Behind);
         roads.Join(arm, *piece.End);
+    }
+    if (!other.Drawn) {  // its lanes were laid anew on either side
+        rules.GiveTo({other.First, NeighbourOf(*other.First)});
+        rules.GiveTo({NeighbourOf(*other.Last), other.Last});
     }
     std::vector<RoadSegmentCreator*> parts;
     for (const CutStreet& street : crossing.Streets) {
@@ -396,7 +403,7 @@ StreetWithoutRoom WithoutRoomAt(const PathWithin& path, const RoadParent& roads)
     const bool isBeside = !path.Crosses || (road && !path.Source->IsExternal() && DrawnCourse(*road, roads));
     const char* fixed = road && !path.Source->IsExternal() && road->Arms().size() > 2
                             ? "there is a junction already. End one street at it, and begin another one there"
-                            : "there is a road that was placed, or a lane that was made by hand or closed to some";
+                            : "there is a road that was placed, or a lane that was made by hand";
     if (path.Height <= HeadroomOnFoot) return {path.Middle(), isBeside ? "" : fixed};
     return {path.Middle(), fmt::format("a bridge has to be {:.1f} m high above all lanes, and is {:.1f} m", Headroom,
                                        std::floor(path.Height * 10) / 10)};

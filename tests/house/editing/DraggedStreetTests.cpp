@@ -384,6 +384,33 @@ TEST_F(Editing, ABusStreetStaysOneWithMoreLanesAndWhereItIsDrawnOn) {
     EXPECT_EQ(std::ranges::count_if(Picked<RoadSegmentCreator>().Owner().GetAllInChildren<Path>(), isForBuses), 4);
 }
 
+TEST_F(Editing, LanesKeepTheirRulesOnBothSidesOfANewJunction) {
+    const TrafficGroupMask buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
+    struct Case {
+        const char* Scene;
+        Vec3 Lane, OtherLane;
+        std::vector<Vec3> Across;
+    };
+    const Case cases[] = {
+        {"Mine/New", {-20, 0, -2}, {-20, 0, 2}, {{0, 0, -60}, {0, 0, 60}}},
+        {"Mine/New", {-20, 0, -2}, {-20, 0, 2}, {{0, 0, 60}, {0, 0, 0}}},
+        {"Scenes/SmallCity", {40, 0, -2}, {40, 0, 2}, {{62, 0, 0}, {62, 0, 60}}},  // of a street that was not drawn
+    };
+    for (const auto& [scene, lane, otherLane, across] : cases) {
+        Open(scene);
+        Show({0, 0, 0}, 300);
+        if (scene == cases[0].Scene) Draw({{-80, 0, 0}, {80, 0, 0}});
+        for (const Vec3& place : {lane, otherLane}) {
+            Click(place);
+            Picked<Path>().trafficGroupMask = buses;
+            Picked<Path>().pathSpeedLimit = 30;
+        }
+        const auto hasRules = [&](const Path* path) { return path->trafficGroupMask == buses && path->pathSpeedLimit == 30; };
+        Draw(across);
+        EXPECT_EQ(std::ranges::count_if(stage->FindAll<Path>(), hasRules), 4) << &across - &cases[0].Across;
+    }
+}
+
 TEST_F(Editing, StreetsKeepWhoMayUseThemWhenTheirJunctionIsRebuilt) {
     const TrafficGroupMask buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
     Open("Scenes/SmallCity");
