@@ -238,12 +238,14 @@ void ChangeLanesBehind(const WayRoundRoad& road, const LeftCar& left, Entity car
     if (keepsRoute || !TakeWayBeside(road, left, car, own)) ChangeLanesFromLine(road, left, car);
 }
 
-// The two would meet where this one turns out.
-static bool IsBehindOneThatBacksUp(const WayRoundRoad& road, Entity car) {
+// The next driver goes first. He may have to back up for that, and whoever changes lanes behind him would make no room, but
+// stand beside him.
+static bool IsBehindAnotherDriver(const WayRoundRoad& road, Entity car) {
     constexpr float Ahead = 18;  // metres
     const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
     const std::array ahead{at.Position + at.Forward() * Ahead};
-    return road.Entities.Has<TrafficCustomDestinationComponent>(FindInWay(road, {.Car = car, .Points = ahead}).Car);
+    const Entity other = FindInWay(road, {.Car = car, .Points = ahead}).Car;
+    return road.Entities.Has<TrafficTag>(other) && road.Entities.Has<HasDriverTag>(other) && !road.FindLeft(other);
 }
 
 void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
@@ -264,7 +266,7 @@ void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
     });
     for (const Entity car : atLine) ChangeLanesFromLine(road, left, car);
     for (const Entity car : waiting) {
-        if (IsBehindOneThatBacksUp(road, car)) continue;
+        if (IsBehindAnotherDriver(road, car)) continue;
         if (road.StandsInCrossing(car)) LeaveCrossing(road, left, car);
         else if (!StandsForPerson(road, car, left.Self)) ChangeLanesBehind(road, left, car);  // else see WayRoundPeople.cpp
     }

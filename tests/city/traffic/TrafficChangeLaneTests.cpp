@@ -125,6 +125,22 @@ TEST(TrafficChangeLane, AStrayCarHoldsUpNobodyForLong) {
     }
 }
 
+// The car stands so near that it has to back up first, and the bus makes room for that.
+TEST(TrafficChangeLane, ABusLetsTheCarBetweenItAndAStrayOneGoFirst) {
+    Road road;
+    road.Config<RaycastConfigReference>(RaycastConfig{.MaxRayLength = 40});
+    const Entity stray = AddMarkedCar(road.Entities, {0, 0, 300});
+    road.Entities.Add(stray, CarTag());
+    road.Entities.Add(stray, SpeedComponent());
+    road.Entities.Add(stray, BoundsComponent{.Size = {2, 1.4f, 4}});
+    const Entity car = road.Car(road.Left, 294.4f), bus = road.Car(road.Left, 285.6f);
+    road.Entities.Edit<BoundsComponent>(bus).Size = {2.5f, 3, 11.5f};
+    road.Run(35);
+    EXPECT_GT(road.Position(car).z, 310);
+    EXPECT_GT(road.Position(bus).z, 310);
+    EXPECT_EQ(road.Figures().Overlaps, 0);
+}
+
 // Orders a car onto another lane. False when that ends before.
 bool Send(TestCity& city, Entity car, int lane) {
     CommandBuffer commands(city.Entities);
