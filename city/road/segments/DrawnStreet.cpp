@@ -123,7 +123,10 @@ void DrawnStreet::RoundCustomPathAnew() {
     if (!line) return;
     std::vector<Vec3> points = PathHelper::ControlPoints(*line);
     JoinStretches(points);
-    line->SetShape(StreetBend::WithCorners(points));
+    const std::vector<Vec3> corners = StreetBend::WithCorners(points);
+    // Where merging lanes took the ends of its bends, the corners that are left have less room than the bends had.
+    if (TightestRadius(Rounded(corners)) < std::min(TightestRadius(points), RadiusForLongVehicles())) return;
+    line->SetShape(corners);
     RoundCustomPath();
 }
 

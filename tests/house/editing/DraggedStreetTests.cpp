@@ -51,9 +51,12 @@ TEST_F(Editing, AWideStreetBendsToAJunctionThatIsDraggedAsideAfterItGotItsLanes)
     Draw({{-100, 0, 0}, {80, 0, 0}});
     Click({-50, 0, 0});
     Set("Lane count", "2");
+    auto& street = Picked<RoadSegmentCreator>();
     Vec3 place(0, 0, 0);
     for (const Vec3& next : {Vec3(-17, 0, -21), Vec3(-22, 0, 20)}) {
         Drag(std::exchange(place, next), next);
+        street.drawnStreet.RoundCustomPathAnew();
+        EXPECT_TRUE(street.drawnStreet.FindSharpBends().empty());
         for (const Path* path : stage->FindAll<Path>())
             EXPECT_FALSE(path->IsExternal() && HasKink(*path)) << path->StartPosition().x << " " << path->StartPosition().z;
     }
