@@ -2,8 +2,8 @@
 
 #include "city/editor/roads/RoadTools.h"
 #include "city/road/NeighbourStreets.h"
+#include "city/road/PathLines.h"
 #include "city/road/RoadSegmentCreator.h"
-#include "city/road/segments/PathLines.h"
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 

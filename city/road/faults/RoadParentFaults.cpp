@@ -1,10 +1,10 @@
 #include "city/road/faults/Faults.h"
 
 #include "city/road/NeighbourStreets.h"
+#include "city/road/PathLines.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
-#include "city/road/segments/PathLines.h"
 #include "engine/base/Log.h"
 
 #include <set>

@@ -4,10 +4,10 @@
 #include "city/road/DrawnEnd.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
+#include "city/road/PathLines.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNodeExtension.h"
-#include "city/road/segments/PathLines.h"
 #include "engine/base/Log.h"
 #include "engine/scene/PathInScene.h"
 

@@ -1,12 +1,12 @@
 // What a designer put beside a street stands in its lanes once that is widened, moved or laid there.
 #include "city/road/PathHelper.h"
+#include "city/road/PathLines.h"
 #include "city/road/PedestrianNode.h"
 #include "city/road/PedestrianNodeSettings.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
-#include "city/road/segments/PathLines.h"
 #include "engine/base/Log.h"
 #include "engine/physics/CollisionCategories.h"
 #include "engine/physics/PhysicsAuthoring.h"

@@ -1,11 +1,11 @@
 #include "city/road/PavementThings.h"
 
 #include "city/road/PathHelper.h"
+#include "city/road/PathLines.h"
 #include "city/road/PedestrianNode.h"
 #include "city/road/PedestrianNodeCreator.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
-#include "city/road/segments/PathLines.h"
 #include "engine/physics/CollisionCategories.h"
 #include "engine/physics/PhysicsAuthoring.h"
 #include "engine/scene/Stage.h"

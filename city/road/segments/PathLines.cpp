@@ -1,4 +1,4 @@
-#include "city/road/segments/PathLines.h"
+#include "city/road/PathLines.h"
 
 #include "city/road/DrawnEnd.h"
 #include "city/road/NeighbourStreets.h"

@@ -2,6 +2,7 @@
 
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
+#include "city/road/PathLines.h"
 #include "city/road/PedestrianNode.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
@@ -11,7 +12,6 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/UniqueIdUtils.h"
 #include "city/road/footpaths/PedestrianNodeUtils.h"
-#include "city/road/segments/PathLines.h"
 #include "city/road/splines/RSBindings.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"

@@ -2,12 +2,12 @@
 
 #include "city/road/Bus.h"
 #include "city/road/PathHelper.h"
+#include "city/road/PathLines.h"
 #include "city/road/PedestrianNode.h"
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/UniqueIdUtils.h"
 #include "city/road/footpaths/PedestrianNodeUtils.h"
-#include "city/road/segments/PathLines.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/PathInScene.h"

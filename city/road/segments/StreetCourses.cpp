@@ -4,6 +4,7 @@
 #include "city/road/LaneRules.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
+#include "city/road/PathLines.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
@@ -11,7 +12,6 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/parking/ParkedRows.h"
 #include "city/road/segments/KeptEnd.h"
-#include "city/road/segments/PathLines.h"
 #include "city/road/segments/StreetBend.h"
 
 #include <ranges>
