@@ -512,12 +512,14 @@ TEST(TrafficCars, CreepPastAPlayerInTheMiddleOfThreeLanesOverACrossing) {
     }
 }
 
+static void MakeWideStreetsWithBays(CityPlan& plan) {
+    plan.Cars = 0, plan.ParkingStreets = 1;
+    plan.Roads.Lanes = 3;
+}
+
 // The way to a parking place has no lanes beside it, and other places are taken.
 TEST(TrafficCars, GiveUpTheirParkingPlaceBehindAPlayer) {
-    LeftCarScene scene(WorldSimulationType::Pellow, [](CityPlan& plan) {
-        plan.Cars = 0, plan.ParkingStreets = 1;
-        plan.Roads.Lanes = 3;
-    });
+    LeftCarScene scene(WorldSimulationType::Pellow, MakeWideStreetsWithBays);
     const PathGraph& graph = scene.Graph;
     const int last = scene.FindPath([&](int path) {
         const PathData& data = graph.GetPathData(path);
@@ -536,10 +538,7 @@ TEST(TrafficCars, GiveUpTheirParkingPlaceBehindAPlayer) {
 
 // A van has too little room beside him, and no way over to the next lane from where it stops.
 TEST(TrafficCars, BackUpOnceBeforeAPlayerAndChangeLanes) {
-    LeftCarScene scene(WorldSimulationType::Pellow, [](CityPlan& plan) {
-        plan.Cars = 0, plan.ParkingStreets = 1;
-        plan.Roads.Lanes = 3;
-    });
+    LeftCarScene scene(WorldSimulationType::Pellow, MakeWideStreetsWithBays);
     const PathGraph& graph = scene.Graph;
     const int behindCrossing = scene.FindPath([&](int path) {
         const std::optional<int> next = graph.FindNextPiece(path);

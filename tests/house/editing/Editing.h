@@ -74,6 +74,10 @@ struct Editing : testing::Test {
         for (const Vec3& point : street) Click(point);
         Do("press Return");
     }
+    void LayLineFrom(const Vec3& street) {  // and round back to it
+        Click(street);
+        Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"");
+    }
     // How far the parking places of the only row lie from their lane.
     std::vector<float> FromLane() const {
         std::vector<float> metres;

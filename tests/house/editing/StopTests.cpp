@@ -60,8 +60,7 @@ TEST_F(Editing, ALineKeepsItsStreetsWhenOthersAreLaid) {
         Open(std::string("Mine/Ring") + lanes);
         Show({0, 0, 0}, 420);
         Draw({{-100, 0, -60}, {-100, 0, 60}, {100, 0, 60}, {100, 0, -60}, {-100, 0, -60}});
-        Click({20, 0, 62});
-        Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"");
+        LayLineFrom({20, 0, 62});
         const auto& line = *stage->FindFirst<TrafficPublicRoute>();
         const float metres = line.Length();
         // Through the place at which the line was begun. It gives a shorter way round, too.
@@ -79,8 +78,7 @@ TEST_F(Editing, ALineKeepsItsStreetsWhenOthersAreLaid) {
 TEST_F(Editing, ALineGoesWhereItsJunctionIsDragged) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 420);
-    Click({-67, 0, -2});
-    Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"");
+    LayLineFrom({-67, 0, -2});
     const auto line = [&] { return stage->FindFirst<TrafficPublicRoute>(); };
     const float metres = line()->Length();
     Drag({0, 0, 0}, {0, 0, -25});
@@ -98,8 +96,7 @@ TEST_F(Editing, ALineGoesWhereItsJunctionIsDragged) {
 TEST_F(Editing, ALineGoesRoundAStreetThatIsGoneAndComesBackWithIt) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 420);
-    Click({-67, 0, -2});
-    Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"");
+    LayLineFrom({-67, 0, -2});
     const auto line = [&] { return stage->FindFirst<TrafficPublicRoute>(); };
     const float metres = line()->Length();
     // The street in which the line was begun, and another one of its block.
@@ -117,8 +114,7 @@ TEST_F(Editing, ALineGoesRoundAStreetThatIsGoneAndComesBackWithIt) {
 TEST_F(Editing, ALineThatGoesRoundServesTheStopsThatAreLeft) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 420);
-    Click({-67, 0, -2});
-    Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"");
+    LayLineFrom({-67, 0, -2});
     Click({-2, 0, -62});
     Do("click \"Add a stop here\"\nsee \"1 stop\"");
     Click({-62, 0, -122});
@@ -130,8 +126,7 @@ TEST_F(Editing, ALineRunsAgainOnceAnotherStreetClosesItsRing) {
     Show({0, 0, 0}, 420);
     Draw({{-60, 0, -60}, {-60, 0, 60}, {60, 0, 60}, {60, 0, -60}, {-60, 0, -60}});
     for (const float end : {110.0f, -110.0f}) Draw({{0, 0, std::copysign(60.0f, end)}, {0, 0, end}});
-    Click({-62, 0, 20});
-    Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"");
+    LayLineFrom({-62, 0, 20});
     const auto length = [&] { return stage->FindFirst<TrafficPublicRoute>()->Length(); };
     const float metres = length();
     Click({-62, 0, -20});
@@ -186,8 +181,7 @@ TEST_F(Editing, ALineThatGotNoStreetIsNamedWhenTheSceneIsSaved) {
 TEST_F(Editing, AVehicleThatCannotRunOnItsLineIsNamedAtOnce) {
     Open("Scenes/SmallCity");
     Show({0, 0, 124}, 150);
-    Click({60, 0, 122});
-    Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"");
+    LayLineFrom({60, 0, 122});
     for (const char* unfit : {"Nonsense", "Saloon", ""}) {
         Set("Vehicle", unfit);
         Do("see \"Choose one of these: LineBus, Tram, Train\"");
@@ -199,8 +193,7 @@ TEST_F(Editing, AVehicleThatCannotRunOnItsLineIsNamedAtOnce) {
 TEST_F(Editing, ALineHasRailsWhileItsVehicleNeedsThem) {
     Open("Scenes/SmallCity");
     Show({0, 0, 124}, 150);
-    Click({60, 0, 122});
-    Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"");
+    LayLineFrom({60, 0, 122});
     const auto& line = *stage->FindFirst<TrafficPublicRoute>();
     const auto expectRails = [&](bool areThere) {
         EXPECT_EQ(line.trafficPublicType == TrafficPublicType::Train, areThere) << line.vehicle;
@@ -243,8 +236,7 @@ TEST_F(Editing, ABusGoesRoundOnTheFirstStreetOfAnEmptyScene) {
     Do("click \"Draw a street\"");
     for (const Vec2 corner : {Vec2(-50, -30), {-50, 40}, {50, 40}, {50, -30}, {-50, -30}}) Click({corner.x, 0, corner.y});
     EXPECT_FALSE(view->IsDrawing()) << "a click on its first node closes the ring";
-    Click({-12, 0, 42});
-    Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"");
+    LayLineFrom({-12, 0, 42});
     // The second stop cuts the piece of street that ends at the first one.
     for (const Vec3& place : {Vec3(12, 0, 42), Vec3(-52, 0, -2)}) {
         Click(place);
@@ -270,8 +262,7 @@ TEST_F(Editing, AStopMovesAlongItsStreetAndLeavesItWhole) {
     for (const Vec2 corner : {Vec2(-120, -80), {120, -80}, {120, 80}, {-120, 80}, {-120, -80}}) Click({corner.x, 0, corner.y});
     Click({60, 0, -82});
     Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\npress Escape");
-    Click({30, 0, -82});
-    Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"");
+    LayLineFrom({30, 0, -82});
     const size_t streets = stage->FindAll<RoadSegment>().size();
     Click({0, 0, -82});
     Do("click \"Add a stop here\"");
