@@ -45,7 +45,7 @@ std::string KeptWork::TimeOfNewest() const {
 
 bool KeptWork::IsNewestOutdated() const {
     std::error_code error;
-    return fs::exists(file_, error) && fs::last_write_time(FileOf(Newest().value()), error) < fs::last_write_time(file_, error);
+    return fs::last_write_time(FileOf(Newest().value()), error) < fs::last_write_time(file_, error);
 }
 
 std::optional<std::string> KeptWork::OpenNewest() {
