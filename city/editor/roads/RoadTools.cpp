@@ -11,9 +11,8 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "engine/base/Log.h"
+#include "engine/scene/AssetsIn.h"
 #include "engine/scene/Stage.h"
-
-#include <filesystem>
 
 namespace city {
 
@@ -145,20 +144,14 @@ void RoadTools::EnsureRoads() {
 
 // Adding.
 
-static const std::string PropsFolder = "Props/";
-
 std::vector<std::string> RoadTools::TemplateNames() {
-    std::vector<std::string> names = RoadSegmentPlacer::TemplateNames(), props;
-    std::error_code missing;
-    for (const auto& file : std::filesystem::directory_iterator(Assets::Root() + "/" + PropsFolder, missing))
-        if (file.path().extension() == ".template") props.push_back(PropsFolder + file.path().stem().string());
-    std::ranges::sort(props);
-    std::ranges::move(props, std::back_inserter(names));
+    std::vector<std::string> names = RoadSegmentPlacer::TemplateNames();
+    std::ranges::move(TemplatePathsIn("Props"), std::back_inserter(names));
     return names;
 }
 
 SceneObject* RoadTools::Place(std::string_view templateName, const Vec3& position) {
-    if (templateName.starts_with(PropsFolder)) {
+    if (templateName.find('/') != templateName.npos) {  // a prop: segments are known by their names alone
         const SceneObject* prop = Assets::LoadTemplate(std::string(templateName));
         if (!prop) return nullptr;
         SceneObject& object = GetStage().Copy(*prop);
