@@ -20,7 +20,8 @@ public:
     void GiveGroupsTo(const std::vector<const TrafficNode*>& nodes) const;  // only who may drive there
     // Trams aside, whose rails are laid again with their line.
     bool AreForSame(const LaneRules& other) const;
-    bool LetThrough(const LaneRules& street) const;  // all who may use that
+    bool HaveSameLimits(const LaneRules& other) const;  // and priorities
+    bool LetThrough(const LaneRules& street) const;     // all who may use that
 
 private:
     struct Rule {

@@ -78,6 +78,10 @@ public:
     auto LaneSettings() {
         return std::tie(laneCount, customLaneWidth, dividerWidth, drawnStreet.oneWay, shouldRevertDirection);
     }
+    // What else two streets in line may differ in.
+    auto LimitsAndFootpaths() {
+        return std::tie(straightRoadPathSpeedLimit, straightRoadPriority, drawnStreet.addAlongLine, drawnStreet.lineNodeOffset);
+    }
 
     std::vector<bool> isEnterOfOneWay = {true, false};
     bool shouldRevertDirection = false;

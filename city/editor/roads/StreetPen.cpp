@@ -439,19 +439,21 @@ void StreetPen::JoinEnds(RoadTools& tools) {
     if (isDirect && !LeadStreetAnew(*joined[0], tools.Placer())) LeadStreetAnew(*joined[1], tools.Placer());
 }
 
-// A street that is drawn on from the end of another one has the same rules, up to its next junction.
-static void TakeRulesBefore(const TrafficNode& end) {
-    const std::optional<DrawnEnd> before = DrawnEnd::Of(&end), next = DrawnEnd::Of(NeighbourOf(end));
-    if (!before || !next) return;
-    next->Street().straightRoadPathSpeedLimit = before->Street().straightRoadPathSpeedLimit;
-    next->Street().straightRoadPriority = before->Street().straightRoadPriority;
-    LaneRules(before->Far().Node(), end).GiveTo({&next->Node(), &next->Far().Node()});
+// A street that is drawn on from the end of another one has the same rules.
+static void TakeRules(const DrawnEnd& end, const TrafficNode& joined) {
+    const std::optional<DrawnEnd> before = DrawnEnd::Of(&joined);
+    if (!before) return;
+    end.Street().straightRoadPathSpeedLimit = before->Street().straightRoadPathSpeedLimit;
+    end.Street().straightRoadPriority = before->Street().straightRoadPriority;
+    LaneRules(before->Far().Node(), joined).GiveTo({&end.Node(), &end.Far().Node()});
 }
 
 void StreetPen::Finish(RoadTools& tools) {
     isDrawing_ = false;
     const bool joinsTwo = startsAt_ && endsAt_;
     if (joinsTwo) JoinEnds(tools);
+    if (const TrafficNode* joined = startsAt_ ? startsAt_.Get() : endsAt_.Get(); joined && street_ && !continues_)
+        TakeRules(DrawnEnd::BothOf(*street_)[startsAt_ ? 0 : 1], *joined);
     if (street_ && joinsTwo && TurnAgainstClock(*street_)) tools.AfterChange(*street_, "shouldRevertDirection");
     // Where a junction was removed, a street across joins its halves over the gap. Connected before it has its new junction, it
     // would be parted by an end that lies in that gap. Before a ring has its junctions, ends inside it that face each other
@@ -466,7 +468,6 @@ void StreetPen::Finish(RoadTools& tools) {
     tools.Connect();
     // A continued street that lay across others may end before one of their junctions now.
     if (street_ && LayJunctionsAlong(*street_, tools.Placer()) > 0) tools.Connect();
-    if (const TrafficNode* end = startsAt_ ? startsAt_.Get() : endsAt_.Get()) TakeRulesBefore(*end);
 }
 
 void StreetPen::Draw(DrawList& list, const PointerRay& pointer) const {

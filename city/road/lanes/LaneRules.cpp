@@ -79,6 +79,11 @@ bool LaneRules::AreForSame(const LaneRules& other) const {
     return std::ranges::equal(rules_, other.rules_, {}, groups, groups);
 }
 
+bool LaneRules::HaveSameLimits(const LaneRules& other) const {
+    const auto limits = [](const Rule& rule) { return std::tuple(rule.IsForward, rule.Lane, rule.SpeedLimit, rule.Priority); };
+    return std::ranges::equal(rules_, other.rules_, {}, limits, limits);
+}
+
 bool LaneRules::LetThrough(const LaneRules& street) const {
     return std::ranges::all_of(rules_, [&](const Rule& rule) {
         const std::optional<Rule> before = street.Find(rule.IsForward, rule.Lane);

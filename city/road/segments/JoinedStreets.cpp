@@ -40,14 +40,10 @@ static std::vector<Vec3> ArcBetween(const TrafficNode& from, const TrafficNode& 
 
 void TakeStreetBehind(RoadSegmentCreator& street, RoadSegmentCreator& other, RoadSegmentPlacer& placer) {
     constexpr float Straight = 0.5f;  // degrees
-    const auto settingsOf = [](const RoadSegmentCreator& one) {
-        return std::tuple(one.straightRoadPathSpeedLimit, one.straightRoadPriority, one.drawnStreet.addAlongLine,
-                          one.drawnStreet.lineNodeOffset);
-    };
     auto* roads = street.Owner().GetInParents<RoadParent>();
     if (!roads) return;
     std::optional<StreetCourse> course = DrawnCourse(street, *roads), next = DrawnCourse(other, *roads);
-    if (!course || !next || settingsOf(street) != settingsOf(other)) return;
+    if (!course || !next || street.LimitsAndFootpaths() != other.LimitsAndFootpaths()) return;
     std::vector<StreetCourse> others{*next};
     Lengthen(*course, others, *roads, RingIsOpen::BetweenStreets);
     if (course->IsRing) return;

@@ -9,6 +9,7 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/parking/ParkedRows.h"
+#include "city/road/segments/KeptStretches.h"
 #include "city/road/segments/StreetBend.h"
 #include "city/road/segments/StreetCourses.h"
 #include "city/road/splines/StreetPlan.h"
@@ -298,6 +299,7 @@ bool LayJunction(Crossing& crossing, const std::vector<StreetCourse>& streets, R
         if (street.Whole.Drawn) rows.TakeFrom(*street.Whole.Drawn);
         for (RoadSegmentCreator* part : street.Whole.Continuations) rows.TakeFrom(*part);
     }
+    const std::array kept{KeptStretches(crossing.Streets[0].Whole), KeptStretches(crossing.Streets[1].Whole)};
     for (CutStreet& street : crossing.Streets) {
         TakeContinuations(street.Whole, placer);
         Shorten(street);
@@ -316,9 +318,12 @@ bool LayJunction(Crossing& crossing, const std::vector<StreetCourse>& streets, R
         rules.GiveTo({NeighbourOf(*other.Last), other.Last});
     }
     std::vector<RoadSegmentCreator*> parts;
-    for (const CutStreet& street : crossing.Streets) {
-        for (RoadSegmentCreator* part : {street.Whole.Drawn, street.Rest})
-            if (part) parts.push_back(part);
+    for (const size_t i : {0, 1}) {
+        const CutStreet& street = crossing.Streets[i];
+        std::vector<RoadSegmentCreator*> own{street.Whole.Drawn, street.Rest};
+        std::erase(own, nullptr);
+        kept[i].GiveTo(own);
+        std::ranges::copy(own, std::back_inserter(parts));
     }
     rows.PutBeside(parts);
     return true;

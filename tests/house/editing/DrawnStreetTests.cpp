@@ -797,6 +797,25 @@ TEST_F(Editing, AStreetCanCrossWhereAnotherOneWasLedOn) {
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 5u);  // the junction and its streets
 }
 
+TEST_F(Editing, StreetsInLineKeepTheirSpeedLimitsWhenTheyAreCrossed) {
+    for (const float across : {-60.0f, 0.0f, 60.0f, 110.0f}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-120, 0, 0}, {0, 0, 0}});
+        Draw({{0, 0, 0}, {120, 0, 0}});
+        Set("Straight road path speed limit (km/h)", "30");
+        Draw({{across, 0, -60}, {across, 0, 60}});
+        const auto limitAt = [&](float x) {
+            const auto nearness = [&](const Path* lane) {
+                return PathHelper::DistanceTo(lane->WaypointPositions(), {x, 0, 2});
+            };
+            return std::ranges::min(stage->FindAll<Path>(), {}, nearness)->pathSpeedLimit;
+        };
+        for (const float x : {-110.0f, -35.0f}) EXPECT_EQ(limitAt(x), 60) << x << ", across " << across;
+        for (const float x : {35.0f, 90.0f}) EXPECT_EQ(limitAt(x), 30) << x << ", across " << across;
+    }
+}
+
 TEST_F(Editing, AOneWayStreetGetsAJunctionThatKeepsItsDirection) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
