@@ -3,14 +3,15 @@
 #include "city/road/Path.h"
 
 #include <span>
-#include <string>
 #include <vector>
 
 // The streets that segments get to their neighbours by themselves.
 namespace city {
 
 class RoadSegmentCreator;
+struct MissingStreet;
 
+SceneObject* SegmentOf(const TrafficNode& node);            // the node's own object where it belongs to none
 TrafficNode* EndOfStreet(const TrafficNode& node);          // to which the node's street leads; null: there is none
 TrafficNode* NeighbourOf(const TrafficNode& node);          // the same, also where a one-way street leads into the node
 bool IsWithoutStreets(const RoadSegmentCreator& junction);  // no cars come there
@@ -41,7 +42,7 @@ void BendToNeighbour(Path& street, std::span<const Vec3> before);
 void LeadPavementsRoundBends(const std::vector<TrafficNode*>& nodes);
 
 // A node has one street. Where a segment was placed beside it, two others may see the same node, and their lanes would lie upon
-// each other: only that one keeps its street to which the node itself leads. Gives a line for each one that went.
-std::vector<std::string> RemoveStreetsToTakenNodes(const std::vector<TrafficNode*>& nodes);
+// each other: only that one keeps its street to which the node itself leads. Gives those that went.
+std::vector<MissingStreet> RemoveStreetsToTakenNodes(const std::vector<TrafficNode*>& nodes);
 
 }  // namespace city

@@ -7,6 +7,7 @@
 namespace city {
 
 class RoadSegmentCreator;
+struct MissingStreet;
 
 // The course of a path, for finding where it crosses others.
 struct PathLine {
@@ -63,8 +64,8 @@ struct StreetCrossing {
 std::vector<StreetCrossing> FindStreetCrossings(std::vector<SegmentLines>& segments);
 
 // Where a junction was removed, its neighbours see each other across the gap. Of two streets that would cross there, only the
-// shorter one stays. Gives a line for each one that went. Open ends of drawn streets do not join across a third one at all.
-std::vector<std::string> RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments);
+// shorter one stays. Gives those that went. Open ends of drawn streets do not join across a third one at all.
+std::vector<MissingStreet> RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments);
 
 // A street may have been drawn across another one. Cars then slow down for each other, and a warning names the place.
 void BakeStreetCrossings(const std::vector<RoadSegment*>& segments);

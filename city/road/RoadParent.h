@@ -7,6 +7,13 @@
 
 namespace city {
 
+// Between two segments that face each other, where the last connection could not lay it.
+struct MissingStreet {
+    Ref<SceneObject> From, To;
+    Ref<SceneObject> Taken;  // a third segment, to which the end of `To` leads. Null: the street would cross another one
+    Vec3 Place;              // of that crossing, or of the end that stays open
+};
+
 // The root of a road network.
 class RoadParent : public Component {
 public:
@@ -17,9 +24,8 @@ public:
     bool multiAngleRaycast = false;       // it also looks a little up and down
     float pedestrianSubNodeDistance = 20;
     bool connectCrosswalks = false;
-    // That the last connection could not lay, and why. The scene keeps them, since one that comes back by an undo is not
-    // connected again.
-    std::vector<std::string> missingStreets;
+    // The scene keeps them, since one that comes back by an undo is not connected again.
+    std::vector<MissingStreet> missingStreets;
 
     // Joins every segment to its neighbours. WarnOfTraps says where that was impossible.
     void ConnectSegments();

@@ -3,14 +3,13 @@
 #include "city/road/PathHelper.h"
 #include "city/road/PedestrianNode.h"
 #include "city/road/RoadParent.h"
+#include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
 #include "city/road/segments/StreetBend.h"
 #include "city/road/segments/StreetCourses.h"
 #include "city/utility/Bezier.h"
-#include "engine/base/Log.h"
-#include "engine/scene/PathInScene.h"
 #include "engine/scene/SceneObject.h"
 #include "engine/scene/Stage.h"
 
@@ -18,6 +17,11 @@ namespace city {
 
 static constexpr float BendStep = 4;    // metres between the control nodes of a street that was bent
 static constexpr float SpawnStep = 20;  // ... and between those at which cars appear
+
+SceneObject* SegmentOf(const TrafficNode& node) {
+    auto* segment = node.Owner().GetInParents<RoadSegment>();
+    return segment ? &segment->Owner() : &node.Owner();
+}
 
 TrafficNode* EndOfStreet(const TrafficNode& node) {
     const Path* street = node.GetAnyPath(/*external=*/true);
@@ -170,19 +174,15 @@ void BendToNeighbour(Path& street, std::span<const Vec3> before) {
     StreetBend::SlowDown(street);
 }
 
-std::vector<std::string> RemoveStreetsToTakenNodes(const std::vector<TrafficNode*>& nodes) {
-    std::vector<std::string> removed;
+std::vector<MissingStreet> RemoveStreetsToTakenNodes(const std::vector<TrafficNode*>& nodes) {
+    std::vector<MissingStreet> removed;
     for (TrafficNode* node : nodes) {
         const TrafficNode* end = node->lockPathAutoCreation ? nullptr : EndOfStreet(*node);
         const TrafficNode* other = end ? EndOfStreet(*end) : nullptr;
         if (!other || other == node || EndOfStreet(*other) != end) continue;
-        const Vec3 place = node->Owner().Position();
         // One that only points there by chance was never meant to be joined.
-        if (AreInLine(*node, *end)) {
-            removed.push_back(
-                fmt::format("No street joins {} to {}, since that leads to {}. The end at {:.0f}, {:.0f} stays open.",
-                            PathInScene(*node), PathInScene(*end), PathInScene(*other), place.x, place.z));
-        }
+        if (AreInLine(*node, *end))
+            removed.push_back({SegmentOf(*node), SegmentOf(*end), SegmentOf(*other), node->Owner().Position()});
         node->LeaveNeighbour();
     }
     return removed;

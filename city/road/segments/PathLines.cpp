@@ -9,7 +9,6 @@
 #include "city/road/faults/Faults.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/base/Workers.h"
-#include "engine/scene/PathInScene.h"
 
 #include <unordered_set>
 
@@ -225,9 +224,9 @@ static void PartEndsAcrossStreets(const std::vector<RoadSegment*>& segments) {
     for (TrafficNode* end : ends) end->LeaveNeighbour();
 }
 
-std::vector<std::string> RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments) {
+std::vector<MissingStreet> RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments) {
     PartEndsAcrossStreets(segments);
-    std::vector<std::string> removed;
+    std::vector<MissingStreet> removed;
     std::vector<SegmentLines> streets = SegmentLinesOf(segments);
     for (SegmentLines& of : streets)
         std::erase_if(of.Lines, [](const PathLine& line) { return !IsAutomatic(line) && !JoinsLanes(line); });
@@ -240,9 +239,7 @@ std::vector<std::string> RemoveStreetsThatCross(const std::vector<RoadSegment*>&
         const bool keepsOne = joinsOne || (!joinsOther && lengthOf(*crossing.One) < lengthOf(*crossing.Other) + 1);
         TrafficNode& node = *(keepsOne ? crossing.Other : crossing.One)->Node;
         TrafficNode* end = (keepsOne ? crossing.Other : crossing.One)->Source->connectedTrafficNode.Get();
-        removed.push_back(
-            fmt::format("No street joins {} to {}, since it would cross another one at {:.0f}, {:.0f}. Put a junction there.",
-                        PathInScene(node), end ? PathInScene(*end) : "", crossing.Point.x, crossing.Point.z));
+        removed.push_back({SegmentOf(node), end ? SegmentOf(*end) : nullptr, nullptr, crossing.Point});
         left.insert({&node, end});
         node.LeaveNeighbour();
     }

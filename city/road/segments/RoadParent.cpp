@@ -25,6 +25,13 @@
 
 namespace city {
 
+RECORD(MissingStreet) {
+    field("From", &MissingStreet::From);
+    field("To", &MissingStreet::To);
+    field("Taken", &MissingStreet::Taken);
+    field("Place", &MissingStreet::Place);
+}
+
 COMPONENT(RoadParent) {
     field("trafficLightCrossroads", &RoadParent::trafficLightCrossroads);
     field("connectionWaypointOffset", &RoadParent::connectionWaypointOffset).Range(0, 1000).Unit("m");

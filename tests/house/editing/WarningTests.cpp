@@ -222,6 +222,19 @@ TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {
     EXPECT_TRUE(log.Contains("No street joins")) << "also after a change was taken back";
 }
 
+TEST_F(Editing, AStreetThatWouldCrossAnotherOneIsNamedUnderTheNamesThatTheSceneHasNow) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 300);
+    Click({0, 0, 0});
+    Do("press Delete\nsee \"since it would cross another one\"\ntype \"Mine/SmallCity\" \"Mine/Town\"");
+    for (const bool isOpenedAgain : {false, true}) {
+        if (isOpenedAgain) Open("Mine/Town");
+        log.Clear();
+        Do("press F5");
+        EXPECT_TRUE(log.Contains("No street joins Town/Roads/")) << isOpenedAgain;
+    }
+}
+
 TEST_F(Editing, ADeadEndThatPointsAtACornerIsNoFault) {
     Open("Scenes/SmallCity");
     Show({-60, 0, 60}, 300);
