@@ -163,6 +163,13 @@ bool LinesInChange::Line::GoesRound() const {
     });
 }
 
+// Whichever of its paths comes first.
+static bool IsSameRing(std::span<const Ref<Path>> ring, std::span<const Ref<Path>> other) {
+    const auto first = std::ranges::find(ring, other.empty() ? nullptr : other.front());
+    return ring.size() == other.size() && std::equal(first, ring.end(), other.begin()) &&
+           std::equal(ring.begin(), first, other.end() - (first - ring.begin()));
+}
+
 void LinesInChange::Mend() const {
     for (const Line& before : before_) {
         TrafficPublicRoute* line = before.Route.Get();
@@ -173,7 +180,8 @@ void LinesInChange::Mend() const {
         if (!LayWithRails(*line, LayLineAnew)) {
             // It is tried again after each change.
             if (!before.Paths.empty()) Log::Warning("{}", WhyNothingRuns(*line));
-        } else if (line->routes == before.Paths) {  // no way leads to the new street yet
+        } else if (IsSameRing(line->routes, before.Paths)) {  // no way leads to the new street yet
+            line->routes = before.Paths;
             line->routeChangeLaneTransitions = laneChanges;
         } else {
             line->SpreadVehicles();

@@ -111,6 +111,22 @@ TEST_F(Editing, ALineGoesRoundAStreetThatIsGoneAndComesBackWithIt) {
     }
 }
 
+TEST_F(Editing, EachStepBackShowsAlsoWhereALineGoesRound) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 420);
+    Draw({{-80, 0, -80}, {80, 0, -80}, {80, 0, 80}, {-80, 0, 80}, {-80, 0, -80}});
+    Draw({{-80, 0, 0}, {80, 0, 0}});
+    Draw({{0, 0, -80}, {0, 0, 80}});
+    LayLineFrom({-25, 0, 2});
+    const auto line = [&] { return stage->FindFirst<TrafficPublicRoute>(); };
+    const float metres = line()->Length();
+    Click({-80, 0, 0});
+    Do("press Delete\nsee \"goes another way now\"");
+    Draw({{120, 0, -40}, {120, 0, 40}});
+    Do("press Control Z\nwait 0.05\npress Control Z");
+    EXPECT_NEAR(line()->Length(), metres, 0.1f);
+}
+
 TEST_F(Editing, ALineThatGoesRoundServesTheStopsThatAreLeft) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 420);
