@@ -16,6 +16,7 @@
 #include "engine/render/MeshList.h"
 
 #include <filesystem>
+#include <map>
 
 namespace engine {
 class Input;
@@ -108,6 +109,7 @@ private:
     FileTime TimeOfFile(const std::string& path) const;
     bool AsksToReplace(const std::string& path);
     void PutBack(const SceneText& scene);
+    void MendLines(const LinesInChange& lines);
     void Step(std::optional<SceneText> (EditHistory::*step)(const SceneText&), const char* otherwise);
     void UpdatePanels();
     void UseKeys(const Input& input, const PointerRay& pointer);
@@ -137,7 +139,8 @@ private:
     std::optional<Placing> placing_;
     EditHistory history_;
     RoadFaults faults_;
-    std::optional<PavementThings> pavements_;  // as they were before the change that goes on
+    std::optional<PavementThings> pavements_;     // as they were before the change that goes on
+    std::map<std::string, LogLine> saidOfLines_;  // during that, by what each is about
 
     Ref<Object> picked_;
     Vec3 pickedPoint_{0, 0, 0};

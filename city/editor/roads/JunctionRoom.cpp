@@ -54,9 +54,10 @@ static const RoadSegmentCreator* FindJunctionTooNear(const RoadSegmentCreator& s
 void RefuseWithoutRoom(const RoadSegmentCreator& segment) {
     const RoadSegmentCreator* other = FindJunctionTooNear(segment);
     if (!other) return;
+    // The segment may have been placed just now, and be gone again.
     throw ChangeRefused(
-        fmt::format("{} has no room for that beside {}, so nothing was changed. Leave {} m or more of street between them.",
-                    PathInScene(segment), PathInScene(*other), std::max(LeastGap(segment, *other), 1.0f)));
+        fmt::format("There is no room for that beside {}, so nothing was changed. Leave {} m or more of street before it.",
+                    PathInScene(*other), std::max(LeastGap(segment, *other), 1.0f)));
 }
 
 void ChangeWithRoom(const RoadSegmentCreator& segment, const std::function<void()>& change) {

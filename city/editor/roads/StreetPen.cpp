@@ -376,9 +376,17 @@ void StreetPen::EndWhole(RoadTools& tools, std::span<const Vec3> clicked) {
     std::vector<MovedEnd> moved = MeetOthersAtCorners();
     TakeLanesOfOpenEnd();
     std::ranges::copy(LeadFromOthers(PathHelper::ControlPoints(*street_->drawnStreet.CustomPath())), std::back_inserter(moved));
-    street_->drawnStreet.RoundCustomPath();
+    std::vector<LogLine> saidOfBends;  // which a refused street does not get
+    {
+        const LogCapture capture;
+        street_->drawnStreet.RoundCustomPath();
+        saidOfBends = capture.Lines();
+    }
     std::string fault = FindFault(*street_);
-    if (fault.empty()) return Finish(tools);
+    if (fault.empty()) {
+        for (const LogLine& line : saidOfBends) Log::Write(line.Level, line.Text);
+        return Finish(tools);
+    }
     wasRefused_ = hasBeenRefused_ = true;
     std::tie(startsAt_, endsAt_) = joined;
     street_->LaneSettings() = lanes;

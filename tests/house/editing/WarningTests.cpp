@@ -235,6 +235,19 @@ TEST_F(Editing, AStreetThatWouldCrossAnotherOneIsNamedUnderTheNamesThatTheSceneH
     }
 }
 
+TEST_F(Editing, OfWhatIsRefusedOnlyTheReasonIsSaid) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 420);
+    LayLineFrom({-67, 0, -2});
+    log.Clear();
+    Drag({0, 0, 0}, {0, 0, 100});
+    EXPECT_TRUE(log.Contains("There is no room for that beside SmallCity/Roads/"));
+    EXPECT_FALSE(log.Contains("Line 1")) << "which has followed the junction until it sprang back";
+    Draw({{-120, 0, -80}, {-70, 0, 80}, {-20, 0, -80}});
+    EXPECT_TRUE(log.Contains("no junction fits"));
+    EXPECT_FALSE(log.Contains("nearly turns back"));
+}
+
 TEST_F(Editing, ADeadEndThatPointsAtACornerIsNoFault) {
     Open("Scenes/SmallCity");
     Show({-60, 0, 60}, 300);
