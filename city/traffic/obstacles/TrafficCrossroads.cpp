@@ -105,7 +105,9 @@ void TrafficCrossroads::Queue(const Road& road, float time, Gate& gate, Traffic&
                           .IsHeld = Stands(*first) && road.Cars.DetailsOf(*first).IsHeld && !asksFromAfar};
     const bool rests = first->HasState(CarHashData::IsIdle) || first->HasState(CarHashData::StopsAtLight);
     if (rests || arrival.IsHeld) gate.IsOpen = false;
-    if (rests || (arrival.IsHeld && !InsistsOnTurn(gate, time))) {
+    // People go away in the end. An abandoned car does not, so a car that it holds up is judged, and looks for another way.
+    const bool givesTurnAway = arrival.IsHeld && !InsistsOnTurn(gate, time) && !FindStandingCar(road, *first).IsAbandoned;
+    if (rests || givesTurnAway) {
         // Whatever it has lost its green to, the cars that have green now would take each place that comes free. Who will not
         // get past an abandoned car needs none.
         const bool hasLostGreen = first->HasState(CarHashData::StopsAtLight) && gate.ClosedSince < time;

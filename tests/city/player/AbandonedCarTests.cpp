@@ -2,6 +2,7 @@
 #include "city/traffic/TrafficFigures.h"
 #include "city/traffic/TrafficStateExtension.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
+#include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/obstacles/TrafficLights.h"
 #include "city/traffic/obstacles/TrafficObstacles.h"
 #include "city/traffic/route/TrafficPathEntry.h"
@@ -850,8 +851,15 @@ TEST(PlayerCars, LeftBetweenTwoLanesOverACrossingKeepNobodyInIt) {
 
 // They bar the way on and the turn to the left, so the first one at the line gets by in the outer lane.
 TEST(PlayerCars, LeftInTheInnerLaneOverACrossingKeepNobodyOutOfIt) {
-    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
-        SCOPED_TRACE(static_cast<int>(world));
+    const struct {
+        WorldSimulationType World;
+        bool IsAdmitted;  // it has its turn already when somebody leaves the car before it
+    } cases[] = {{WorldSimulationType::Pellow, false},
+                 {WorldSimulationType::Pellow, true},
+                 {WorldSimulationType::HybridScene, false},
+                 {WorldSimulationType::HybridScene, true}};
+    for (const auto& [world, isAdmitted] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, admitted {}", static_cast<int>(world), isAdmitted));
         LeftCarScene scene(world, 20, /*lanes=*/2);
         const PathGraph& graph = scene.Graph;
         const auto fits = [&](int path) {
@@ -863,11 +871,13 @@ TEST(PlayerCars, LeftInTheInnerLaneOverACrossingKeepNobodyOutOfIt) {
         };
         const int way = scene.FindPath(fits);
         const int street = graph.GetConnectedByPaths(way).front();
-        const PositionOnRoad at = graph.GetPositionOnRoad(way, 8);
-        scene.LeaveCar(at);
+        const PositionOnRoad at = graph.GetPositionOnRoad(way, 6);
         scene.PutAt(scene.Beside(at, 16) - at.Direction * 20.0f);
         const float place = graph.GetPathData(street).PathLength - 12;
         const Entity car = scene.SendCar(street, place);
+        const auto* gate = scene.Entities().Single<TrafficObstacles>().Crossroads->GateOf(street);
+        ASSERT_TRUE(!isAdmitted || scene.RunUntil(60, [&] { return gate->IsOpen; }));
+        scene.LeaveCar(at);
         EXPECT_TRUE(scene.RunUntil(90, [&] { return scene.PathOf(car) != street; }));
     }
 }
