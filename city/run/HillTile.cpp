@@ -299,9 +299,7 @@ private:
         const float level = LevelOf(cover, corner);
         const auto isSame = [&](const Height& height) { return std::abs(height.Level - level) < Same; };
         if (const Height* known = heights_.Find(corner.Index(), isSame)) return known->Metres;
-        const RoadSurface::Around& around = RoadsAround(corner);
-        const float height =
-            cover.Points.empty() ? around.HeightAt(PlaceOf(corner), level) : around.HeightOnRoad(PlaceOf(corner), level);
+        const float height = cover.Points.empty() ? level : RoadsAround(corner).HeightOnRoad(PlaceOf(corner), level);
         heights_.Add(corner.Index(), {level, height});
         return height;
     }
@@ -309,9 +307,9 @@ private:
     float LevelOf(const Cover& cover, const Corner& corner) {
         const Vec2 place = PlaceOf(corner);
         if (cover.Points.empty()) {
-            float& level = groundLevels_[corner.Index()];
-            if (std::isnan(level)) level = RoadsAround(corner).LevelBeside(place);
-            return level;
+            float& height = groundHeights_[corner.Index()];
+            if (std::isnan(height)) height = RoadsAround(corner).HeightOfGround(place);
+            return height;
         }
         return RoadHeightNear(cover.Points, place);
     }
@@ -331,7 +329,7 @@ private:
     bool isSeen_;
     ShortLists<Height> heights_{Corners * Corners};
     ShortLists<Facet> facets_{Facets};
-    std::vector<float> groundLevels_ = std::vector<float>(Corners * Corners, NAN);
+    std::vector<float> groundHeights_ = std::vector<float>(Corners * Corners, NAN);
     std::array<std::optional<RoadSurface::Around>, (Cells / Patch + 1) * (Cells / Patch + 1)> around_;
     std::array<MeshBuilder, static_cast<size_t>(Coat::Count)> build_;
     bool hasBridges_ = false;

@@ -10,15 +10,9 @@ namespace city {
 
 namespace {
 
-constexpr float Reach = 90, Beside = 15;  // metres
+constexpr float Reach = 90;  // metres
 
 }  // namespace
-
-Vec3 RoadSurface::Piece::NearestTo(Vec2 place) const {
-    const Vec2 from = FromAbove(From), along = FromAbove(To) - from;
-    const float square = Dot(along, along);
-    return square > 0 ? Lerp(From, To, std::clamp(Dot(place - from, along) / square, 0.0f, 1.0f)) : From;
-}
 
 RoadSurface::RoadSurface(const DrawList& roads) {
     auto lanes = roads.Layers().find(AsphaltLayer);
@@ -58,8 +52,8 @@ void RoadSurface::FindBridges() {
     });
     for (const auto& part : parts) {
         for (const auto& [above, below] : part) {
-            bridges_[above].push_back(below);
-            bridges_[below].push_back(above);
+            bridges_[above].push_back({below, /*IsAbove=*/false});
+            bridges_[below].push_back({above, /*IsAbove=*/true});
         }
     }
 }
@@ -71,27 +65,37 @@ std::vector<RoadSurface::Piece> RoadSurface::PiecesNear(const Extent& extent) co
 }
 
 RoadSurface::Around::Around(const RoadSurface& roads, const Extent& places)
-    : roads_(&roads), near_(roads.PiecesNear(places.Grown(Reach))), beside_(roads.PiecesNear(places.Grown(Beside))) {}
+    : roads_(&roads), near_(roads.PiecesNear(places.Grown(Reach))) {
+    constexpr float Beside = 40;  // metres
+    if (roads.bridges_.empty()) return;
+    bridged_ = roads.PiecesNear(places.Grown(Beside));
+    std::erase_if(bridged_, [&](const Piece& piece) { return !roads.bridges_.contains(piece.Lane); });
+}
 
-float RoadSurface::Around::HeightAt(Vec2 place, float level) const { return HeightAt(place, level, {}); }
-
-float RoadSurface::Around::HeightOnRoad(Vec2 place, float level) const {
+std::vector<uint32_t> RoadSurface::Around::LanesCrossedAt(Vec2 place, float level) const {
     constexpr float HalfRoad = 12, Same = 1;  // metres
-    if (roads_->bridges_.empty()) return HeightAt(place, level);
     std::vector<uint32_t> own, crossed;
-    for (const Piece& piece : beside_) {
+    for (const Piece& piece : bridged_) {
         const Vec3 nearest = piece.NearestTo(place);
         if (std::abs(nearest.y - level) < Same && LengthOf(FromAbove(nearest) - place) < HalfRoad) own.push_back(piece.Lane);
     }
-    for (const uint32_t lane : own) {
-        if (const auto found = roads_->bridges_.find(lane); found != roads_->bridges_.end())
-            std::ranges::copy(found->second, std::back_inserter(crossed));
-    }
+    for (const uint32_t lane : own)
+        std::ranges::transform(roads_->bridges_.at(lane), std::back_inserter(crossed), &Crossed::Lane);
     std::erase_if(crossed, [&](uint32_t lane) { return std::ranges::find(own, lane) != own.end(); });
-    return HeightAt(place, level, crossed);
+    return crossed;
 }
 
-float RoadSurface::Around::HeightAt(Vec2 place, float level, std::span<const uint32_t> leftOut) const {
+float RoadSurface::Around::HeightOnRoad(Vec2 place, float level) const {
+    constexpr float Apart = 15;  // metres
+    const std::vector<uint32_t> crossed = LanesCrossedAt(place, level);
+    return HeightBetween(place, level, [&](const Piece& piece, const Vec3& nearest) {
+        if (std::abs(nearest.y - level) > Clearance && LengthOf(FromAbove(nearest) - place) < Apart) return false;
+        return std::ranges::find(crossed, piece.Lane) == crossed.end();
+    });
+}
+
+template <typename Counts>
+float RoadSurface::Around::HeightBetween(Vec2 place, float level, const Counts& counts) const {
     constexpr float OfTheCountry = 1 / (1.0f + 45 * 45) / (1.0f + 45 * 45);  // the weight of a lane so many metres away
     glm::mat3 sums(0);
     Vec3 heights(0);
@@ -100,8 +104,7 @@ float RoadSurface::Around::HeightAt(Vec2 place, float level, std::span<const uin
         const Vec3 nearest = piece.NearestTo(place);
         const Vec2 away = FromAbove(nearest) - place;
         const float square = Dot(away, away), rest = 1 - square / (Reach * Reach);
-        if (rest <= 0 || (square < Beside * Beside && std::abs(nearest.y - level) > Clearance)) continue;
-        if (std::ranges::find(leftOut, piece.Lane) != leftOut.end()) continue;
+        if (rest <= 0 || !counts(piece, nearest)) continue;
         const Vec3 row(1, away.x, away.y);
         const float weight = rest * rest / ((1 + square) * (1 + square));  // lanes that cross leave no ridges
         sums += glm::outerProduct(row, row) * weight;
@@ -117,21 +120,22 @@ float RoadSurface::Around::HeightAt(Vec2 place, float level, std::span<const uin
     return level + (glm::inverse(sums) * heights).x;
 }
 
-float RoadSurface::Around::LevelBeside(Vec2 place) const {
-    constexpr float Steepest = 0.3f;  // of a road. What lies lower than that is another one, not the same further down
-    std::vector<Vec3> points;
-    for (const Piece& piece : beside_) {
-        const Vec3 point = piece.NearestTo(place);
-        if (LengthOf(FromAbove(point) - place) < Beside) points.push_back(point);
+float RoadSurface::Around::HeightOfGround(Vec2 place) const {
+    constexpr float HalfRoad = 8;  // metres from a lane to where the bank begins
+    constexpr float Slope = 0.7f;  // metres up for each metre along
+    float height = HeightBetween(place, roads_->Lowest(), [](const Piece&, const Vec3&) { return true; });
+    for (const Piece& piece : bridged_) {
+        const Vec3 low = piece.NearestTo(place);
+        const float highest = low.y + Slope * std::max(LengthOf(FromAbove(low) - place) - HalfRoad, 0.0f);
+        if (highest >= height) continue;
+        const std::vector<Crossed>& crossed = roads_->bridges_.at(piece.Lane);
+        const auto isAbove = [&](const Piece& other) {
+            return other.NearestTo(place).y - low.y > Clearance &&
+                   std::ranges::find(crossed, Crossed{other.Lane, /*IsAbove=*/true}) != crossed.end();
+        };
+        if (std::ranges::any_of(bridged_, isAbove)) height = highest;
     }
-    if (points.empty()) return roads_->Lowest();
-    const Vec3 nearest =
-        *std::ranges::min_element(points, {}, [&](const Vec3& point) { return LengthOf(FromAbove(point) - place); });
-    float level = nearest.y;
-    for (const Vec3& point : points) {
-        if (nearest.y - point.y > Steepest * LengthOf(FromAbove(point - nearest))) level = std::min(level, point.y);
-    }
-    return level;
+    return height;
 }
 
 }  // namespace city

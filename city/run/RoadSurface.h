@@ -21,7 +21,11 @@ public:
         Vec3 From, To;
         uint32_t Lane = 0;
 
-        Vec3 NearestTo(Vec2 place) const;
+        Vec3 NearestTo(Vec2 place) const {
+            const Vec2 from = FromAbove(From), along = FromAbove(To) - from;
+            const float square = Dot(along, along);
+            return square > 0 ? Lerp(From, To, std::clamp(Dot(place - from, along) / square, 0.0f, 1.0f)) : From;
+        }
     };
 
     explicit RoadSurface(const DrawList& roads);
@@ -32,29 +36,38 @@ public:
     public:
         Around(const RoadSurface& roads, const Extent& places);
 
-        // Moving least squares: a plane through the nearest points of all lanes around, where near ones count most. Roads that
-        // lie far above or below `level` there are others. Where no road is near, the ground is as low as the lowest one.
-        float HeightAt(Vec2 place, float level) const;
-        // The same on a road. Others that it crosses on a bridge don't tilt it, not even where it comes down to them.
+        // Of a road that lies at about `level` there. Others far above or below it don't tilt it, and neither do those that it
+        // crosses on a bridge, not even where it comes down to them.
         float HeightOnRoad(Vec2 place, float level) const;
-        // Of the road beside it, or of one that passes below that. Without any, the height around is the same seen from
-        // everywhere.
-        float LevelBeside(Vec2 place) const;
+        // Of the ground between the roads. From one that passes below another it rises as an embankment.
+        float HeightOfGround(Vec2 place) const;
 
     private:
-        float HeightAt(Vec2 place, float level, std::span<const uint32_t> leftOut) const;
+        std::vector<uint32_t> LanesCrossedAt(Vec2 place, float level) const;
+        // Moving least squares: a plane through the nearest points of all lanes that count, near ones most. Where no road is
+        // near, the ground is as low as the lowest one.
+        template <typename Counts>
+        float HeightBetween(Vec2 place, float level, const Counts& counts) const;
 
         const RoadSurface* roads_;
-        std::vector<Piece> near_, beside_;
+        std::vector<Piece> near_;
+        std::vector<Piece> bridged_;  // of lanes that cross others on a bridge, or below one
     };
 
 private:
+    struct Crossed {
+        uint32_t Lane;
+        bool IsAbove;
+
+        bool operator==(const Crossed&) const = default;
+    };
+
     std::vector<Piece> PiecesNear(const Extent& extent) const;
     void FindBridges();
 
     std::vector<Piece> pieces_;
     FootprintGrid grid_;
-    std::map<uint32_t, std::vector<uint32_t>> bridges_;  // the lanes that each one crosses far above or below them
+    std::map<uint32_t, std::vector<Crossed>> bridges_;  // the lanes that each one crosses far above or below them
     float lowest_ = INFINITY;
 };
 

@@ -88,5 +88,29 @@ TEST_F(Hills, HaveBridgesThatCarryTheirStreetAndNothingBeside) {
     for (const Thing& lamp : layout->Lamps) EXPECT_GT(LengthOf(FromAbove(lamp.Position)), 8) << "it sticks out of the bridge";
 }
 
+// It is steep, and goes on to below the street that it crosses.
+TEST_F(Hills, HaveNoParapetsWhereAStreetLiesOnTheGround) {
+    Draw({{-160, 0, 0}, {0, 8, 0}, {40, 8, 0}, {100, -14, 0}, {160, -14, 0}});
+    Draw({{0, 0, -120}, {0, 0, 120}});
+    const std::optional<CityLayout> layout = LayOnHills(stage.ActiveScene().Roots());
+    ASSERT_TRUE(layout);
+    EXPECT_TRUE(layout->HasBridgeAt({0, 0}));
+    for (float x = 30; x < 160; ++x)
+        for (const float z : {-7, 0, 7}) EXPECT_FALSE(layout->HasBridgeAt({x, z})) << "at " << x << ", " << z;
+}
+
+// A park may lie there.
+TEST_F(Hills, RiseEvenlyFromAStreetToOneThatPassesAboveIt) {
+    constexpr float Height = 8, Beside = 12, Steepest = 1;
+    Draw({{-200, 0, 0}, {-80, Height, 0}, {80, Height, 0}, {200, 0, 0}});
+    Draw({{0, 0, -120}, {0, 0, 120}});
+    const std::optional<CityLayout> layout = LayOnHills(stage.ActiveScene().Roots());
+    ASSERT_TRUE(layout);
+    EXPECT_NEAR(layout->HeightAt({5, Beside}), 0, 0.3f) << "the lower pavement";
+    EXPECT_NEAR(layout->HeightAt({40, Beside}), Height, 1) << "beside the upper street";
+    for (float x = 5; x < 40; ++x)
+        EXPECT_LT(std::abs(layout->HeightAt({x + 1, Beside}) - layout->HeightAt({x, Beside})), Steepest) << "a cliff at " << x;
+}
+
 }  // namespace
 }  // namespace city
