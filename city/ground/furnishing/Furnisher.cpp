@@ -103,11 +103,20 @@ Furnisher::Furnisher(const CityLayout* layout, std::span<SceneObject* const> roo
 
 Furnisher::~Furnisher() = default;
 
+// Benches would sink into it. One also lies below each bridge.
+static bool IsOnBank(const Footprint& area, const CityLayout& layout) {
+    constexpr float SteepestStreet = 0.3f;  // metres up for each metre along
+    const auto slope = [&](Vec2 half) {
+        const float rise = layout.HeightAt(area.At(half.x, half.y)) - layout.HeightAt(area.At(-half.x, -half.y));
+        return std::abs(rise) / (2 * LengthOf(half));
+    };
+    return layout.HasBridgeAt(area.Center) || std::max(slope({area.Half.x, 0}), slope({0, area.Half.y})) > SteepestStreet;
+}
+
 std::optional<Spot> Furnisher::TakeSpot(const SpotRequest& request) {
     std::optional<Spot> spot = inside_->Ground.Take(request);
     const CityLayout* layout = inside_->Layout;
-    // Below a bridge, it would stand on the bank.
-    while (spot && layout && layout->HasBridgeAt(FromAbove(spot->Position))) spot = inside_->Ground.Take(request);
+    while (spot && layout && IsOnBank(spot->Area(), *layout)) spot = inside_->Ground.Take(request);
     if (spot && layout) spot->Position.y = layout->HeightAt(FromAbove(spot->Position));
     return spot;
 }

@@ -1,3 +1,4 @@
+#include "city/ground/Furnisher.h"
 #include "city/road/CityEditorBookmarks.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
@@ -110,6 +111,21 @@ TEST_F(Hills, RiseEvenlyFromAStreetToOneThatPassesAboveIt) {
     EXPECT_NEAR(layout->HeightAt({40, Beside}), Height, 1) << "beside the upper street";
     for (float x = 5; x < 40; ++x)
         EXPECT_LT(std::abs(layout->HeightAt({x + 1, Beside}) - layout->HeightAt({x, Beside})), Steepest) << "a cliff at " << x;
+}
+
+TEST_F(Hills, HaveNoBenchesThatSinkIntoABank) {
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    const std::span<SceneObject* const> roots = stage.ActiveScene().Roots();
+    std::optional<CityLayout> layout = CityLayout::Of(roots);
+    ASSERT_TRUE(layout);
+    layout->LiftOnto(
+        {.HeightAt = [](Vec2 place) { return std::max(place.x, 0.0f) * 0.6f; }, .HasBridge = [](Vec2) { return false; }});
+    Furnisher furnisher(&*layout, roots, stage.Create("Junctions"));
+    for (int i = 0; i < 20; ++i) {
+        const std::optional<Spot> spot = furnisher.TakeSpot({.Size = {1.7f, 0.9f}});
+        ASSERT_TRUE(spot);
+        EXPECT_LT(spot->Position.x, 1);
+    }
 }
 
 }  // namespace
