@@ -97,6 +97,24 @@ float LackOfRoom(const TrafficNode& node, const TrafficNode& next) {
     return HasGrownOver(node, next) ? std::max(lack, DrawnStreet::Gap - Dot(way, next.Owner().Forward())) : lack;
 }
 
+// The metres by which each end of a straight street can give way, where it is too short for all that they lack.
+float MostForEachEnd(RoadSegmentCreator& street, float shortest) {
+    constexpr float Spare = 0.1f;
+    const Path* line = street.drawnStreet.CustomPath();
+    if (!line || line->GetPathLength() > Distance(line->StartPosition(), line->EndPosition()) + 1) return INFINITY;
+    float lacks = 0, count = 0;
+    for (const DrawnEnd& end : DrawnEnd::BothOf(street)) {
+        const TrafficNode* next = NeighbourOf(end.Node());
+        const float lack = next ? LackOfRoom(end.Node(), *next) : 0;
+        if (lack <= 0) continue;
+        if (HasGrownOver(end.Node(), *next)) return INFINITY;
+        lacks += lack;
+        ++count;
+    }
+    const float room = line->GetPathLength() - shortest - Spare;
+    return lacks > room ? std::max(room / count, 0.0f) : INFINITY;
+}
+
 }  // namespace
 
 void RoadTools::Connect() {
@@ -124,10 +142,13 @@ bool RoadTools::MakeRoomToMerge(RoadParent& roads) {
     constexpr float Shortest = 8;  // metres that are left of a street's last stretch
     for (RoadSegmentCreator* street : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
         const Ref held = *street;
+        std::optional<float> most;
         for (const DrawnEnd& end : DrawnEnd::BothOf(*street)) {
             const Path* line = street->drawnStreet.CustomPath();  // null beside parking places, too
             TrafficNode* next = line || !street->drawnStreet.Line().empty() ? NeighbourOf(end.Node()) : nullptr;
-            const float lack = next ? LackOfRoom(end.Node(), *next) : 0;
+            float lack = next ? LackOfRoom(end.Node(), *next) : 0;
+            if (lack > 1 && !most) most = MostForEachEnd(*street, Shortest);
+            if (lack > 1) lack = std::min(lack, *most);
             if (lack <= 1) continue;
             hasMoved = true;
             TrafficNode& node = end.Node();

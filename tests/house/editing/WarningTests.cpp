@@ -97,19 +97,18 @@ TEST_F(Editing, WhatCarsCannotReachOrLeaveIsNamed) {
     EXPECT_TRUE(place()->GetAnyPath(/*external=*/false));
 }
 
-TEST_F(Editing, AStreetThatIsTooShortForItsLanesSaysWhatMendsIt) {
+TEST_F(Editing, LanesMergeBetweenNearJunctionsOrALineSaysWhatMendsThem) {
     Open("Mine/New");
     Show({0, 0, 0}, 300);
-    for (const auto& [from, to, lanes] : {std::tuple(Vec3(-50, 0, 0), Vec3(28, 0, 0), "3"), {{0, 0, 45}, {0, 0, -28}, "2"}}) {
-        Do("press Escape\nclick \"Draw a street\"");
-        Click(from);
-        Click(to);
-        Do("press Return");
-        Set("Lane count", lanes);
-    }
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    for (const float x : {0.0f, -48.0f}) Draw({{x, 0, -60}, {x, 0, 60}});
+    Click({-24, 0, 0});
     const char* fault = "\"too short for its lanes to merge\"";
+    Set("Lane count", "2");
+    EXPECT_FALSE(log.Contains("too short"));
+    Set("Lane count", "3");
     Do(fmt::format("see {}", fault));
-    Drag({0, 0, 45}, {0, 0, 75});
+    Drag({0, 0, 0}, {40, 0, 0});
     Do(fmt::format("click \"Connect and bake\"\ngone {}", fault));
 }
 
