@@ -15,16 +15,18 @@ constexpr float Reach = 90;  // metres
 }  // namespace
 
 RoadSurface::RoadSurface(const DrawList& roads) {
-    auto lanes = roads.Layers().find(AsphaltLayer);
-    if (lanes == roads.Layers().end()) lanes = roads.Layers().find(TrackLayer);
-    if (lanes == roads.Layers().end()) return;
-    for (uint32_t lane = 0; lane < lanes->second.size(); ++lane) {
-        const DrawShape& shape = lanes->second[lane];
-        const std::span<const Vec3> points = roads.Points(shape);
-        for (size_t i = 1; shape.Kind == ShapeKind::Line && i < points.size(); ++i) {
-            pieces_.push_back({points[i - 1], points[i], lane});
-            grid_.Add(Footprint::Around(Edge{FromAbove(points[i - 1]), FromAbove(points[i])}, 0));
-            lowest_ = std::min({lowest_, points[i - 1].y, points[i].y});
+    uint32_t lane = 0;
+    for (const RoadLayer layer : {AsphaltLayer, TrackLayer}) {
+        const auto lanes = roads.Layers().find(layer);
+        if (lanes == roads.Layers().end()) continue;
+        for (const DrawShape& shape : lanes->second) {
+            const std::span<const Vec3> points = roads.Points(shape);
+            for (size_t i = 1; shape.Kind == ShapeKind::Line && i < points.size(); ++i) {
+                pieces_.push_back({points[i - 1], points[i], lane});
+                grid_.Add(Footprint::Around(Edge{FromAbove(points[i - 1]), FromAbove(points[i])}, 0));
+                lowest_ = std::min({lowest_, points[i - 1].y, points[i].y});
+            }
+            ++lane;
         }
     }
     FindBridges();

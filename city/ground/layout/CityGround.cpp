@@ -190,8 +190,10 @@ CityGround CityGround::Of(std::span<SceneObject* const> roots, Slopes slopes) {
     DrawRoadSurfaces(roots, shapes);
 
     CityGround ground;
-    EachShape(shapes, AsphaltLayer,
-              [&](const DrawShape&, std::span<const Vec3> points) { ground.IsFlat &= LieOnThePlane(points, highest); });
+    for (const RoadLayer layer : {AsphaltLayer, TrackLayer}) {
+        EachShape(shapes, layer,
+                  [&](const DrawShape&, std::span<const Vec3> points) { ground.IsFlat &= LieOnThePlane(points, highest); });
+    }
     if (!ground.IsFlat) return ground;
 
     AddTracks(shapes, highest, ground.Tracks);
