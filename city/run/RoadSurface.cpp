@@ -12,6 +12,13 @@ namespace {
 
 constexpr float Reach = 90;  // metres
 
+// A road is level across. Where a lane lies alone, those far away would tilt it.
+Vec3 AcrossOf(const Vec3& from, const Vec3& to) {
+    constexpr float HalfWidth = 6;  // metres, with a pavement
+    const Vec3 along = NormalizedSafe(Flat(to - from)) * HalfWidth;
+    return {0, -along.z, along.x};
+}
+
 }  // namespace
 
 RoadSurface::RoadSurface(const DrawList& roads) {
@@ -22,7 +29,7 @@ RoadSurface::RoadSurface(const DrawList& roads) {
         for (const DrawShape& shape : lanes->second) {
             const std::span<const Vec3> points = roads.Points(shape);
             for (size_t i = 1; shape.Kind == ShapeKind::Line && i < points.size(); ++i) {
-                pieces_.push_back({points[i - 1], points[i], lane});
+                pieces_.push_back({points[i - 1], points[i], lane, AcrossOf(points[i - 1], points[i])});
                 grid_.Add(Footprint::Around(Edge{FromAbove(points[i - 1]), FromAbove(points[i])}, 0));
                 lowest_ = std::min({lowest_, points[i - 1].y, points[i].y});
             }
@@ -110,6 +117,7 @@ float RoadSurface::Around::HeightBetween(Vec2 place, float level, const Counts& 
         const Vec3 row(1, away.x, away.y);
         const float weight = rest * rest / ((1 + square) * (1 + square));  // lanes that cross leave no ridges
         sums += glm::outerProduct(row, row) * weight;
+        sums += glm::outerProduct(piece.Across, piece.Across) * weight;
         heights += row * ((nearest.y - level) * weight);
         spread += square * weight;
     }

@@ -20,6 +20,7 @@ public:
     struct Piece {
         Vec3 From, To;
         uint32_t Lane = 0;
+        Vec3 Across{0, 0, 0};  // a row of the fit in HeightBetween
 
         Vec3 NearestTo(Vec2 place) const {
             const Vec2 from = FromAbove(From), along = FromAbove(To) - from;

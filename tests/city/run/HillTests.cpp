@@ -12,9 +12,21 @@ namespace city {
 namespace {
 
 struct Hills : TestRoads {
-    void Draw(const std::vector<Vec3>& points) {
+    RoadSegmentCreator& Draw(const std::vector<Vec3>& points) {
         const SceneObject& street = *Assets::LoadTemplate(CityEditorBookmarks::ROAD_SEGMENT_PREFAB_PATH);
-        stage.Copy(*street.Get<RoadSegmentCreator>(), &roads.Owner()).drawnStreet.SetCustomPath(points);
+        RoadSegmentCreator& drawn = stage.Copy(*street.Get<RoadSegmentCreator>(), &roads.Owner());
+        drawn.drawnStreet.SetCustomPath(points);
+        return drawn;
+    }
+    void DrawRailway(const std::vector<Vec3>& points) {
+        RoadSegmentCreator& street = Draw(points);
+        street.drawnStreet.oneWay = true;
+        street.drawnStreet.SetCustomPath(points);
+        for (Path* lane : street.Owner().GetAllInChildren<Path>()) {
+            lane->rail = true;
+            lane->trafficGroupMask = {.TrafficMaskGroup = TrafficGroupMask::MaskType::Allowed,
+                                      .TrafficGroupAllowed = TrafficGroupType::Tram};
+        }
     }
 };
 
@@ -111,6 +123,22 @@ TEST_F(Hills, RiseEvenlyFromAStreetToOneThatPassesAboveIt) {
     EXPECT_NEAR(layout->HeightAt({40, Beside}), Height, 1) << "beside the upper street";
     for (float x = 5; x < 40; ++x)
         EXPECT_LT(std::abs(layout->HeightAt({x + 1, Beside}) - layout->HeightAt({x, Beside})), Steepest) << "a cliff at " << x;
+}
+
+TEST_F(Hills, CarryARailwayAndItsFootpathsAtOneHeight) {
+    constexpr float Height = 6, Footpath = 4.6f;
+    const auto heightAt = [](float x) { return x < 0 ? Height * (1 - std::abs(x + 100) / 100) : 0; };
+    DrawRailway({{-200, 0, 0}, {-100, Height, 0}, {0, 0, 0}, {200, 0, 0}});
+    Draw({{-200, 0, 30}, {0, 0, 30}});
+    const std::span<SceneObject* const> roots = stage.ActiveScene().Roots();
+    EXPECT_FALSE(CityLayout::Of(roots)) << "in a flat city, it has no rails";
+    Draw({{100, 0, -200}, {100, 8, -50}, {100, 8, 50}, {100, 0, 200}});
+    const std::optional<CityLayout> layout = LayOnHills(roots);
+    ASSERT_TRUE(layout);
+    for (float x = -199; x < 200; ++x) {
+        for (const float z : {-Footpath, 0.0f, Footpath})
+            EXPECT_NEAR(layout->HeightAt({x, z}), heightAt(x), 0.3f) << "at " << x << ", " << z;
+    }
 }
 
 TEST_F(Hills, HaveNoBenchesThatSinkIntoABank) {
