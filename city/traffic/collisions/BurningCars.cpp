@@ -10,11 +10,12 @@ namespace city {
 
 struct CarHealthSystem;
 
-// Nobody waits for a green light in a car whose engine burns: the driver gets out and runs, and the car bursts, as the player's
-// does.
+// Nobody waits for a green light or at a stop in a car whose engine burns: the driver gets out and runs, and CarBurnSystem
+// makes it burst.
 struct TrafficBurningCarSystem : System {
-    Query<const SpeedComponent, On<TrafficDefaultTag, HasDriverTag, AliveTag, EngineDamageData>, Absent<TrainTag>> cars_{
-        Required};
+    Query<const SpeedComponent, On<TrafficTag, HasDriverTag, AliveTag, EngineDamageData>, Absent<TrainTag>,
+          Absent<TrafficPlayerControlTag>>
+        cars_{Required};
 
     void OnUpdate() override {
         constexpr float Standing = 0.5f;  // m/s
@@ -26,7 +27,6 @@ struct TrafficBurningCarSystem : System {
         for (const Entity car : left) {
             ParkingSpawnHelper::PutOutDriver(commands, GetWorld(), car);
             commands.Remove<HasDriverTag>(car);
-            if (!Entities().Has<CarFuseComponent>(car)) LightFuse(Entities(), car, Time().Elapsed);
         }
     }
 };

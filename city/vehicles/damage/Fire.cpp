@@ -4,6 +4,7 @@
 #include "city/core/Trackers.h"
 #include "city/core/VFXFactory.h"
 #include "city/pedestrians/Components.h"
+#include "city/traffic/Components.h"
 #include "city/vehicles/CarDamage.h"
 #include "city/vehicles/damage/Harm.h"
 #include "engine/entities/System.h"
@@ -40,16 +41,21 @@ void LightFuse(EntityManager& entities, Entity car, double now) {
         fire->PlayAbove(car, SecondsToGetAway, /*height=*/1.5f);
 }
 
-// Whoever stands beside a car sees it burn before it bursts, however many shoot at it.
+// Whoever stands beside a car sees it burn before it bursts, however many shoot at it. One whose engine burns bursts as well
+// once nobody sits in it: nobody would put it out.
 struct CarBurnSystem : System {
-    Query<const HealthComponent, On<CarTag>, Absent<CarFuseComponent>, Absent<PlayerTag>, Changed<HealthComponent>> cars_{
-        Required};
+    Query<const HealthComponent, On<CarTag>, Absent<CarFuseComponent>, Absent<PlayerTag>,
+          Changed<HealthComponent, EngineDamageData>>
+        cars_{Required};
 
     void OnUpdate() override {
         for (const Entity car : cars_.Snapshot()) {
             const HealthComponent& health = Entities().Get<HealthComponent>(car);
-            if (health.IsAlive() && health.Overkill > 0) LightFuse(Entities(), car, Time().Elapsed);
+            if (health.IsAlive() && (health.Overkill > 0 || IsLeftBurning(car))) LightFuse(Entities(), car, Time().Elapsed);
         }
+    }
+    bool IsLeftBurning(Entity car) {
+        return IsEngineBurning(Entities(), car) && !Entities().Has<HasDriverTag>(car) && !Entities().Has<TrainTag>(car);
     }
 };
 SYSTEM(CarBurnSystem).In<StructuralSystemGroup>().Before<CarHealthSystem>().WithWorld();
@@ -70,6 +76,6 @@ struct CarFuseSystem : System {
         }
     }
 };
-SYSTEM(CarFuseSystem).In<StructuralSystemGroup>().Before<CarHealthSystem>().WithWorld();
+SYSTEM(CarFuseSystem).In<StructuralSystemGroup>().After<CarBurnSystem>().Before<CarHealthSystem>().WithWorld();
 
 }  // namespace city

@@ -259,18 +259,21 @@ TEST(Cars, ShowHitsUnlessTheMenuSaysOtherwise) {
 void SitInABurningCar(WorldSimulationType world, PlayerControllerType controller) {
     Thief thief(
         world, [](CityPlan& plan) { plan.Cars = 0; }, controller);
-    const Entity burning = thief.ParkCar("Saloon");
-    thief.PutBeside(burning, 2.2f);
+    const Entity smoking = thief.ParkCar("Saloon");
+    thief.PutBeside(smoking, 2.2f);
     const auto& session = *thief.City.Stage().FindFirst<PlayerSession>();
     const auto health = [&] { return session.CurrentSessionData().CurrentSelectedPlayer()->WorldNpcRef->CurrentHealth(); };
     session.CurrentSessionData().CurrentSelectedPlayer()->WorldNpcRef->SetHealth(health() / 2);
     thief.City.Run(5.5);  // he is getting well
-    HurtCar(thief, burning, thief.Entities().Get<HealthComponent>(burning).Value * 3 / 4);
+    const int whole = thief.Entities().Get<HealthComponent>(smoking).Value;
+    HurtCar(thief, smoking, whole / 2);
     thief.PressE();
     thief.City.Run(0.1);
     const Entity car = thief.Car();
     ASSERT_TRUE(car);
-    EXPECT_TRUE(IsPlaying(thief, "EngineFire")) << "a new driver puts it out";
+    EXPECT_TRUE(ui::IsOnScreen("Your engine smokes.")) << "a new driver mends it";
+    HurtCar(thief, car, whole / 4);
+    EXPECT_TRUE(IsPlaying(thief, "EngineFire"));
     EXPECT_TRUE(ui::IsOnScreen("Your engine burns."));
     const int before = health();
     thief.City.Run(5);
@@ -327,6 +330,28 @@ TEST(Cars, ThatAreShotToPiecesBurnBeforeTheyBurst) {
         EXPECT_FALSE(Query<On<TriggerComponent>>(thief.Entities()).IsEmpty()) << "it frightens nobody";
         thief.City.Run(3.2);
         EXPECT_EQ(thief.Entities().Get<HealthComponent>(car).Value, 0);
+    }
+}
+
+// A driver gets out first, also that of a bus on a line.
+TEST(Cars, BurstSoonAfterTheirEngineBeginsToBurn) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        for (const bool hasDriver : {false, true}) {
+            SCOPED_TRACE(fmt::format("world {}, driver {}", static_cast<int>(world), hasDriver));
+            Thief thief(world, [](CityPlan& plan) { plan.Cars = 0; });
+            EntityManager& entities = thief.Entities();
+            const Entity car = thief.ParkCar(hasDriver ? "Bus" : "Saloon", hasDriver);
+            thief.City.Run(0.1);
+            if (hasDriver) {
+                entities.Remove<TrafficDefaultTag>(car);
+                entities.Edit<TrafficSettingsComponent>(car).MaxSpeed = 0;
+            }
+            HurtCar(thief, car, entities.Get<HealthComponent>(car).Value * 3 / 4);
+            thief.City.Run(2.5);
+            EXPECT_TRUE(entities.Get<HealthComponent>(car).IsAlive()) << "one can get away from it";
+            thief.City.Run(1);
+            EXPECT_FALSE(entities.Get<HealthComponent>(car).IsAlive());
+        }
     }
 }
 
