@@ -291,5 +291,44 @@ TEST(PlayerCars, AreHeardWhenTheyCrash) {
     EXPECT_EQ(heard.size(), before + 1);
 }
 
+TEST(PlayerCars, ThatFallOverRollBackOntoTheirWheels) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        Thief thief(world, [](CityPlan& plan) {
+            plan.Cars = 0;
+            StartInACar(plan);
+        });
+        const Entity car = thief.Car();
+        const LocalToWorld start = thief.Entities().Get<LocalToWorld>(car);
+        const Vec3 size(0.2f, 4, 20);
+        SceneObject& wall = thief.City.Stage().Create("Wall");
+        wall.Add<BoxCollider>().SetSize(size);
+        const struct {
+            const char* How;
+            float Degrees;
+            float Wall = 50;  // metres to its right
+        } cases[] = {{"on its left side", 90},
+                     {"on its right side", -90},
+                     {"on its roof", 180},
+                     {"with its roof at a wall", -90, 1.6f},
+                     {"with its wheels at a wall", 90, 1.1f}};
+        for (const auto& [how, degrees, toWall] : cases) {
+            SCOPED_TRACE(fmt::format("{} in world {}", how, static_cast<int>(world)));
+            const Vec3 beside = start.Position + start.Rotation * Vec3(toWall, 2, 0);
+            wall.SetPositionAndRotation(beside, start.Rotation);
+            const Entity solid = thief.Entities().Create(LocalTransform{beside, start.Rotation}, PhysicsWorldIndex(),
+                                                         BodyCollider{PhysicsShape::Box(size)});
+            PutCar(thief.Entities(), car, {start.Position + Up * 1.2f, start.Rotation * AngleAxis(degrees, Forward)});
+            const auto up = [&] { return (thief.Entities().Get<LocalToWorld>(car).Rotation * Up).y; };
+            thief.City.Run(1);
+            EXPECT_LT(up(), 0.2f);
+            thief.City.Run(9);
+            EXPECT_GT(up(), 0.95f);
+            const Vec3 way = Conjugate(start.Rotation) * (thief.Entities().Get<LocalToWorld>(car).Position - start.Position);
+            EXPECT_LT(way.x + thief.Entities().Get<BoundsComponent>(car).Size.x / 2, toWall);
+            thief.Entities().Destroy(solid);
+        }
+    }
+}
+
 }  // namespace
 }  // namespace city
