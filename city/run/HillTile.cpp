@@ -105,7 +105,7 @@ public:
             build_[static_cast<size_t>(cover.In)].SetColor(cover.Tint, cover.Is);
             EachFacet(cover, corners, [&](size_t index, const Facet& facet, const FacetPart& part) {
                 KeepFirm(cover, index, facet);
-                if (isSeen_) Show(cover, index, facet, part);
+                if (isSeen_ && !cover.IsSeenOnBridgesOnly) Show(cover, index, facet, part);
             });
         }
         if (hasBridges_) AddBridges(covers, pieces);
@@ -256,11 +256,16 @@ private:
             const Cover& cover = covers[of];
             if (!cover.IsStreet || cover.Points.empty()) continue;
             RoadTriangle& road = roads.emplace_back(RoadTriangle{corners, cover.Points, {}});
+            build_[static_cast<size_t>(cover.In)].SetColor(cover.Tint, cover.Is);
             EachFacet(cover, corners, [&](size_t index, const Facet& facet, const FacetPart& part) {
                 const Facet* on = KeptAs(index, facet);
                 if (!on || !facets_.Find(index, [&](const Facet& other) { return &other != on; })) return;
+                const bool isDeck = on != LowestOn(index);
+                if (cover.IsSeenOnBridgesOnly && !isDeck) return;
                 roadsOn_[on].emplace_back(part.begin(), part.end());
-                if (IsDeck(index, *on)) road.Above.push_back(*on);
+                if (!isDeck) return;
+                road.Above.push_back(*on);
+                if (isSeen_ && cover.IsSeenOnBridgesOnly) Show(cover, index, facet, part);
             });
         }
         for (size_t index = 0; index < Facets; ++index) {

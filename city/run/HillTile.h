@@ -20,7 +20,8 @@ struct Cover {
     Color Tint;
     engine::Surface Is;
     Coat In;
-    bool IsStreet;  // neither paint nor rails, nor ground that one can build on
+    bool IsStreet;                     // neither paint nor rails, nor ground that one can build on
+    bool IsSeenOnBridgesOnly = false;  // on the ground, something else is seen there
 };
 struct FlatPiece {
     FlatTriangle Corners;

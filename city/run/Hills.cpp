@@ -65,7 +65,14 @@ public:
                 }
             }
         };
-        add(Coat::Pavements, {TrackLayer, PavementLayer}, /*areStreets=*/true);
+        // The footpaths beside a railway lie in the grass, but its bridges carry them.
+        add(Coat::Pavements, {TrackLayer}, /*areStreets=*/true);
+        const size_t firstPavement = covers_.size();
+        for (Cover& beside : covers_) {
+            beside.Tint = LookOf(AreaKind::Pavement).Tint;
+            beside.IsSeenOnBridgesOnly = true;
+        }
+        add(Coat::Pavements, {PavementLayer}, /*areStreets=*/true);
         // What is left to be seen of a wider strip below the asphalt is the kerb.
         const size_t firstKerb = covers_.size();
         add(Coat::Asphalt, {AsphaltLayer}, /*areStreets=*/true);
@@ -76,7 +83,8 @@ public:
         add(Coat::Asphalt, {RailBedLayer, RailLayer, MarkingLayer, CrosswalkLayer, TrackLayer}, /*areStreets=*/false);
         Cut(0, [&](size_t number) {
             const std::span<const Vec3> points = covers_[number].Points;
-            const float rim = number >= firstKerb && number < firstAsphalt ? Kerbstone::Width : 0;
+            const bool isKerb = number >= firstKerb && number < firstAsphalt;
+            const float rim = isKerb ? Kerbstone::Width : number < firstPavement ? PavementWidth : 0;
             if (shapes[number]->Kind == ShapeKind::Line) return Region::Ribbon(points, shapes[number]->Size + 2 * rim);
             Ring ring;
             std::ranges::transform(points, std::back_inserter(ring), FromAbove);

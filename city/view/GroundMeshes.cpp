@@ -226,14 +226,14 @@ std::vector<TileLook> MakeGround(const CityLayout& layout, const CityLayout& las
 }
 
 Mesh MakeRailsOnHills(const Track& track, const CityLayout& layout) {
-    constexpr float Step = 1.5f, LowestBridge = 2;
+    constexpr float Step = 1.5f;
     Track pieces;
     for (size_t i = 1; i < track.size(); ++i) {
         const float count = std::max(1.0f, std::ceil(Distance(track[i - 1], track[i]) / Step));
         for (float piece = i > 1 ? 1 : 0; piece <= count; ++piece) {
             Vec3& place = pieces.emplace_back(Lerp(track[i - 1], track[i], piece / count));
-            const float ground = layout.HeightAt(FromAbove(place));
-            if (place.y - ground < LowestBridge) place.y = ground;
+            const Vec2 at = FromAbove(place);
+            if (!layout.HasBridgeAt(at)) place.y = layout.HeightAt(at);
         }
     }
     MeshBuilder rails;

@@ -141,6 +141,14 @@ TEST_F(Hills, CarryARailwayAndItsFootpathsAtOneHeight) {
     }
 }
 
+TEST_F(Hills, HaveRailwayBridgesThatCarryTheFootpaths) {
+    DrawRailway({{-150, 0, 0}, {0, 8, 0}, {150, 0, 0}});
+    Draw({{0, 0, -120}, {0, 0, 120}});
+    const std::optional<CityLayout> layout = LayOnHills(stage.ActiveScene().Roots());
+    ASSERT_TRUE(layout);
+    for (const float z : {-4.6f, 4.6f}) EXPECT_TRUE(layout->HasBridgeAt({0, z}));
+}
+
 TEST_F(Hills, HaveNoBenchesThatSinkIntoABank) {
     Draw({{-100, 0, 0}, {100, 0, 0}});
     const std::span<SceneObject* const> roots = stage.ActiveScene().Roots();

@@ -75,15 +75,17 @@ std::vector<std::vector<Vec3>> PictureOf(const LayoutView& view, float height = 
 }
 
 TEST(LayoutView, HasRailsOnHillsAndOnBridges) {
-    constexpr float Bridge = 6, Height = 0.15f;
+    constexpr float Bridge = 1.5f, Height = 0.15f;
     const auto heightAt = [](Vec2 place) { return place.x < 0 ? place.x / -10 : 0; };
     CityLayout layout;
-    layout.Terrain = {.HeightAt = heightAt, .MakeMeshes = [] { return std::vector<Mesh>(); }};
+    const auto hasBridge = [](Vec2 place) { return place.x > 5; };
+    layout.Terrain = {.HeightAt = heightAt, .HasBridge = hasBridge, .MakeMeshes = [] { return std::vector<Mesh>(); }};
     layout.Tiles.push_back({.Tracks = {{{-50, 5, 0}, {0, 0, 0}}, {{10, Bridge, 0}, {40, Bridge, 0}}}});
     int corners = 0;
     for (const std::vector<Vec3>& mesh : PictureOf(LayoutView(MakeRecord(std::move(layout))), /*height=*/100)) {
         for (const Vec3& corner : mesh) {
-            EXPECT_NEAR(corner.y, corner.x > 5 ? Bridge : heightAt(FromAbove(corner)), Height) << "at " << corner.x;
+            EXPECT_NEAR(corner.y, hasBridge(FromAbove(corner)) ? Bridge : heightAt(FromAbove(corner)), Height)
+                << "at " << corner.x;
             ++corners;
         }
     }
