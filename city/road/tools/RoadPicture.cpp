@@ -106,10 +106,11 @@ void DrawPath(DrawList& list, const TrafficNode& node, const Path& path, int lan
         return list.Line(path.WaypointPositions(), BallastColor, TrackWidth);
     }
     if (CarriesTrams(path)) DrawTramRails(list, points);
+    const float asphalt = width * 1.1f;  // lanes drift apart a little in bends
     list.SetLayer(PavementLayer);
-    list.Line(points, PavementColor, width + 2 * PavementWidth);
+    list.Line(points, PavementColor, asphalt + 2 * PavementWidth);
     list.SetLayer(AsphaltLayer);
-    list.Line(points, AsphaltColor, width * 1.1f);  // lanes drift apart a little in bends
+    list.Line(points, AsphaltColor, asphalt);
     markings &= !IsPlace(&node) && !IsPlace(target);
     // Those of a drawn street do so by metres.
     constexpr float WidestGap = 3;
