@@ -1,5 +1,6 @@
 #include "city/editor/roads/DrawnRing.h"
 
+#include "city/road/LaneRules.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadSegmentCreator.h"
@@ -20,6 +21,16 @@ std::vector<DrawnEnd> RestOfRing(const RoadSegmentCreator& street) {
         end = &next->Far().Node();
     }
     return {};
+}
+
+void GiveGroupsToRing(RoadSegmentCreator& street) {
+    std::vector<DrawnEnd> ring = RestOfRing(street);
+    if (ring.empty()) return;
+    ring.insert(ring.begin(), DrawnEnd::BothOf(street)[0]);
+    std::vector<const TrafficNode*> nodes;
+    for (const DrawnEnd& part : ring) nodes.insert(nodes.end(), {&part.Node(), &part.Far().Node()});
+    nodes.push_back(nodes.front());
+    LaneRules(*nodes[0], *nodes[1]).GiveGroupsTo(nodes);
 }
 
 // The place where a street goes on as the next one moves so many metres into that, if it is no stop.
