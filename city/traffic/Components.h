@@ -353,6 +353,7 @@ struct TrafficWayRoundComponent {
     float Out = 0, End = 0;  // metres: where it leaves its lane, and is clear of the oncoming one
     bool KeepsLane = false;  // it stays out of the oncoming lane, and nobody has to let it
     bool MayWait = true;     // it is in nobody's way now: out of the oncoming lane, or nobody is let into that
+    bool Creeps = false;     // close by all who stand there: its way was planned round their outlines
 };
 
 // On a car that can only come back in the crossing, since the other one stands just before that. It asks for admission from

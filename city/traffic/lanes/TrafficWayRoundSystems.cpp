@@ -3,8 +3,10 @@
 #include "city/npc/Components.h"
 #include "city/traffic/TrafficPlaces.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
+#include "city/traffic/lanes/WayRehearsal.h"
 #include "city/traffic/lanes/WayRoundDetours.h"
 #include "city/traffic/lanes/WayRoundLanes.h"
+#include "city/traffic/lanes/WayRoundLastResort.h"
 #include "city/traffic/lanes/WayRoundPeople.h"
 #include "city/traffic/lanes/WayRoundStandoffs.h"
 #include "city/traffic/lanes/WayRoundStops.h"
@@ -23,6 +25,8 @@
 //     without one: which other street can he take?            WayRoundDetours.cpp
 //     is there a place to come back to, and is it his turn?   WayRoundTurns.cpp
 //     does nobody come, or do they let him through?           WayRoundOncoming.cpp
+//
+// Who finds none of all that looks for a way over free ground: WayRoundLastResort.cpp.
 //
 // Then he sets out, and this file leads him from point to point. Where another lane is free, drivers change over by themselves;
 // WayRoundLanes.cpp helps those who can't. Whoever meets somebody on his way all the same backs up: WayRoundStandoffs.cpp.
@@ -57,6 +61,7 @@ struct TrafficWayRoundSystem : System {
     Setting<TrafficChangeLaneConfigReference> laneChange_;
     std::vector<LeftCar> standing_;
     std::vector<WayRoundQueue> queues_;
+    WayRoundLastResort lastResort_;
 
     void OnUpdate() override {
         for (const Entity car : arrived_.Snapshot()) Entities().Remove<TrafficWayRoundComponent>(car);
@@ -64,6 +69,7 @@ struct TrafficWayRoundSystem : System {
         const std::vector<Entity> stuck = FindStuckBesideLane();
         if (standing_.empty() && onWay_.IsEmpty() && stuck.empty()) {
             EndRequests();
+            lastResort_ = {};
             return queues_.clear();
         }
         const std::vector<Entity> onWay = onWay_.Snapshot();
@@ -81,12 +87,15 @@ struct TrafficWayRoundSystem : System {
         UpdateQueues(road, queues_);
         EndRequests();
         for (WayRoundQueue& queue : queues_) {
-            if (const std::optional<WayRound> way = FindTurn(road, queues_, queue)) SetOut(road, queue, *way);
+            const std::optional<WayRound> way = FindTurn(road, queues_, queue);
+            if (way && !lastResort_.IsTaken(road.FindLeft(queue.Left)->Position)) SetOut(road, queue, *way);
             KeepWaysClear(road, queue);
         }
         for (const LeftCar& left : standing_) SendToLaneBeside(road, left);
-        for (const Entity person : onFoot_.Snapshot()) CreepPast(road, person);
+        for (const Entity person : onFoot_.Snapshot())
+            if (!lastResort_.IsTaken(Entities().Get<const LocalToWorld>(person).Position)) CreepPast(road, person);
         for (const Entity car : stuck) EndStandoff(road, car);
+        lastResort_.Update(road, queues_);
         // Somebody may also be kept out of a crossing by a car that stands beside his way, or that closes the street behind.
         for (const TrafficCrossroads::Gate* gate : obstacles_->Crossroads->BlockedGates()) {
             const Entity ahead = gate->Obstacle.ObstacleEntity;
@@ -179,6 +188,7 @@ struct TrafficWayRoundSystem : System {
             const StreetAhead street(*graph_, way.Street);
             if (!way.KeepsLane && !street.HasOncomingLane()) return;
             path.DestinationWayPoint = change.Destination;  // it may have come onto its next path
+            if (way.Creeps) return;                         // see WayRoundLastResort.h
             if (!way.KeepsLane) FileOnLane(road, street, car, way.Next, change);
             else if (graph_->Exist(change.TargetPathGlobalIndex))
                 FileOnLaneBeside(way, Entities().Get<const LocalTransform>(car).Position, change);
@@ -219,11 +229,6 @@ struct TrafficWayRoundTargetSystem : System {
     Singleton<RuntimePathDataRef> pathNodes_;
     Setting<TrafficChangeLaneConfigReference> config_;
 
-    bool IsPast(const Vec3& point, const LocalTransform& at) const {
-        const Vec3 left = Flat(point - at.Position);
-        return LengthSquared(left) < config_->AchieveDistanceSQ || Dot(left, at.Forward()) < 0;
-    }
-
     // A street that turns round may have its end behind the car long before that is there.
     bool IsPastEnd(const TrafficPathComponent& path, const LocalTransform& at) const {
         const int own = path.CurrentGlobalPathIndex;
@@ -258,7 +263,8 @@ struct TrafficWayRoundTargetSystem : System {
         constexpr float Crawling = 0.5f;  // m/s
         if (round.Next == WayRound::FollowsLane) FollowLaneUntilOut(round, at.Position);
         if (round.Next == WayRound::FollowsLane) return;
-        while (round.Next != WayRound::Arrived && IsPast(round.Points[round.Next], at)) ++round.Next;
+        while (round.Next != WayRound::Arrived && IsPast(round, round.Points[round.Next], at, config_->AchieveDistanceSQ))
+            ++round.Next;
         // Behind others, it may have to stand before the last point, a little slanted.
         const bool waitsInLane = round.Next == round.Legs - 1 && round.EndPath == own && speed < Crawling;
         if (waitsInLane && IsClearOfOncoming(own, at, size)) round.Next = WayRound::Arrived;
@@ -273,6 +279,7 @@ struct TrafficWayRoundTargetSystem : System {
     // Whether somebody has come to stand at the other car, and this one is not beside that yet.
     bool IsHeldByPerson(const TrafficWayRoundComponent& round, const TrafficNpcObstacleComponent* people,
                         const LocalTransform& at, const Vec3& size, float speed) const {
+        if (round.Creeps) return false;
         const bool isBehind = round.Next <= 1 || Distance(round.Points[1], at.Position) < size.z / 2;
         return isBehind && HasStopped(speed) && people && people->HasObstacle && people->Nearest != round.Left &&
                Entities().Has<TrafficTakenForLeftTag>(people->Nearest);

@@ -68,7 +68,8 @@ struct WayRoundRoad {
 // Metres from a car that was left to the first one behind it, which may be a bus before a wide crossing.
 constexpr float FarthestInQueue = 70;
 
-constexpr float Creeping = 0.5f;  // m/s: in a crossing, whoever is no faster doesn't count as coming
+constexpr float Creeping = 0.5f;       // m/s: in a crossing, whoever is no faster doesn't count as coming
+constexpr float PaceBesideOthers = 3;  // m/s, on a way that leads close by somebody
 
 // Whether it stands in the way of a car of this size that keeps to its lane.
 bool IsInLane(const StretchTaken& taken, const Vec3& size);

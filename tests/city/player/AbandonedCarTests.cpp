@@ -302,6 +302,32 @@ TEST(PlayerCars, LeftBeforeABayThatSomebodyWantsToLeaveArePassed) {
     EXPECT_EQ(scene.Figures().Overlaps, 0);
 }
 
+// No usual way leads past them on either side, but there is free ground enough.
+TEST(PlayerCars, LeftAslantOnTheLineInTheMiddleArePassedOneAtATime) {
+    using enum WorldSimulationType;
+    const struct {
+        WorldSimulationType World;
+        HowLeft Left;
+        int Model;  // of those who want to get past
+    } cases[] = {{Pellow, {.Aside = -1.76f, .Degrees = 143}, 0},
+                 {Pellow, {.Aside = -1.4f, .Degrees = 125}, 3},
+                 {HybridScene, {.Aside = -1.76f, .Degrees = 143}, 0}};
+    for (const auto& [world, left, model] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, {} m aside, {} degrees", static_cast<int>(world), left.Aside, left.Degrees));
+        LeftCarScene scene(world, 0);
+        const int street = scene.FindStreet();
+        const float middle = scene.Graph.GetPathData(street).PathLength / 2;
+        const PositionOnRoad at = scene.Graph.GetPositionOnRoad(street, middle);
+        scene.LeaveCar(at, left);
+        scene.PutAt(scene.Beside(at, 14));
+        const Entity one = scene.SendCar(street, middle - 25, model),
+                     other = scene.SendCar(scene.Graph.GetPathData(street).OncomingLane, middle - 25, model);
+        const auto havePassed = [&] { return scene.MetresPast(at, one) > 8 && scene.MetresPast(at, other) < -8; };
+        EXPECT_TRUE(scene.RunUntil(80, havePassed));
+        EXPECT_EQ(scene.Figures().Overlaps, 0);
+    }
+}
+
 // Where there is one lane each way, drivers get round them on the oncoming one, and let each other through.
 TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
     using enum WorldSimulationType;

@@ -1,0 +1,421 @@
+#include "city/traffic/lanes/WayRoundLastResort.h"
+
+#include "city/core/Components.h"
+#include "city/npc/Components.h"
+#include "city/traffic/lanes/TrafficChangeLaneUtils.h"
+#include "city/traffic/lanes/WayRoundStops.h"
+#include "city/traffic/lanes/WayRoundSweep.h"
+#include "city/traffic/obstacles/TrafficCrossroads.h"
+#include "city/traffic/obstacles/TrafficObstacleUtils.h"
+
+namespace city {
+
+// --- who waits ---
+
+// A way out of a bay joins its lane somewhere in the middle.
+static StreetAhead RouteOf(const WayRoundRoad& road, Entity car) {
+    const int own = road.PathOf(car), lane = road.Graph.GetPathData(own).BayLane;
+    if (lane >= 0) return StreetAhead::OfRoute(road.Graph, lane, road.Graph.FindNextPiece(lane).value_or(-1));
+    return StreetAhead::OfRoute(road.Graph, own, road.Entities.Get<const TrafficDestinationComponent>(car).NextGlobalPathIndex);
+}
+
+// Nobody creeps over the line of the next crossing, but who stands in one gets out of it.
+static float FindLine(const WayRoundRoad& road, const StreetAhead& route, Entity car) {
+    constexpr float OverLine = 1;  // metres
+    const float front = route.Find(road.Entities.Get<const LocalTransform>(car).Position).Along + road.SizeOf(car).z / 2;
+    for (const StreetAhead::Piece& piece : route.Pieces()) {
+        const bool isCrossing = road.Graph.GetPathData(piece.Path).HasOption(PathOptions::EnterOfCrossroad);
+        if (isCrossing && piece.Path != road.PathOf(car) && piece.Start > front - OverLine) return piece.Start;
+    }
+    return route.Last();
+}
+
+const WayRoundLastResort::Waiting* WayRoundLastResort::FindWaiting(Entity car) const {
+    const auto found = std::ranges::find(waiting_, car, &Waiting::Car);
+    return found == waiting_.end() ? nullptr : &*found;
+}
+
+void WayRoundLastResort::NoteIfWaiting(const WayRoundRoad& road, const LeftCar& left, const CarHashEntityComponent& car,
+                                       std::vector<Waiting>& waiting) const {
+    constexpr float Sight = 30, Beside = 9, Moved = 1;  // metres
+    if (!road.Entities.Has<TrafficStuckInfoComponent>(car.Entity) || road.FindLeft(car.Entity) ||
+        !road.HasStopped(car.Entity) || !road.Graph.Exist(road.PathOf(car.Entity)) ||
+        !road.Entities.Has<HasDriverTag>(car.Entity))
+        return;
+    const StreetAhead route = RouteOf(road, car.Entity);
+    const StretchTaken taken = FindStretchOf(route, left);
+    const float along = route.Find(car.Position).Along, ahead = taken.From - along;
+    const bool isOnRoute = taken.Left > -Beside && taken.Right < Beside && taken.To > along && ahead < Sight &&
+                           taken.From < FindLine(road, route, car.Entity);
+    if (!isOnRoute) return;
+    const auto known = std::ranges::find(waiting, car.Entity, &Waiting::Car);
+    if (known != waiting.end()) {
+        if (ahead < known->Ahead) known->Left = left.Self, known->Ahead = ahead;
+        return;
+    }
+    const Waiting* before = FindWaiting(car.Entity);
+    // Backing up for his way is no progress.
+    const bool stillWaits = before && Dot(car.Position - before->Place, car.Rotation * Forward) < Moved;
+    Waiting& one =
+        waiting.emplace_back(stillWaits ? *before : Waiting{.Car = car.Entity, .Place = car.Position, .Since = road.Now()});
+    one.Left = left.Self;
+    one.Ahead = ahead;
+    one.IsBehind = IsInLane(taken, car.BoundsSize);
+}
+
+void WayRoundLastResort::NoteWaiting(const WayRoundRoad& road) {
+    constexpr float Near = 40;  // metres
+    std::vector<Waiting> waiting;
+    for (const LeftCar& left : road.Left) {
+        road.AllCars.Near(left.Position, Near, [&](const CarHashEntityComponent& car) {
+            NoteIfWaiting(road, left, car, waiting);
+            return false;
+        });
+    }
+    waiting_ = std::move(waiting);
+    std::erase_if(passed_, [&](Entity left) { return !road.FindLeft(left); });
+}
+
+// Whoever stands before him in his lane goes first, unless that one has found no way, such as a bus.
+bool WayRoundLastResort::IsNext(const WayRoundRoad& road, const Waiting& one) const {
+    constexpr float Gap = 10, Beside = 1.5f;  // metres
+    const LocalTransform at = road.Entities.Get<const LocalTransform>(one.Car);
+    const float length = road.SizeOf(one.Car).z;
+    return !road.AllCars.Near(at.Position, Gap + LongestCar, [&](const CarHashEntityComponent& other) {
+        const Vec3 offset = Conjugate(at.Rotation) * (other.Position - at.Position);
+        const float gap = offset.z - (length + other.BoundsSize.z) / 2;
+        const bool isAhead = other.Entity != one.Car && offset.z > 0 && gap < Gap && std::abs(offset.x) < Beside &&
+                             Dot(other.Rotation * Forward, at.Forward()) > 0;
+        if (!isAhead || road.FindLeft(other.Entity) || !road.Entities.Has<TrafficStuckInfoComponent>(other.Entity) ||
+            !road.Entities.Has<HasDriverTag>(other.Entity))
+            return false;
+        const Waiting* ahead = FindWaiting(other.Entity);
+        return !ahead || ahead->Fails == 0;
+    });
+}
+
+// Seconds until he looks for a way. Where others get on as usual, he rather waits for that.
+float WayRoundLastResort::PatienceOf(const WayRoundRoad& road, std::span<const WayRoundQueue> queues,
+                                     const Waiting& one) const {
+    constexpr float First = 20, Next = 4, WithUsualWay = 45;  // seconds
+    constexpr float Lately = 2;
+    const LeftCar& left = *road.FindLeft(one.Left);
+    if (road.Entities.Has<NpcTag>(left.Self)) return Next;
+    const bool isInBay = road.Graph.GetPathData(road.PathOf(one.Car)).BayLane >= 0;
+    const bool changesLanes = !isInBay && LeavesOtherLaneFree(road, left, road.InnerLaneOf(one.Car), one.Car);
+    const bool awaitsTurn = std::ranges::any_of(
+        queues, [&](const WayRoundQueue& queue) { return queue.First == one.Car && road.Now() - queue.AskedLast < Lately; });
+    if (!one.IsBehind || changesLanes || awaitsTurn || road.IsOnWay(one.Car)) return WithUsualWay;
+    return std::ranges::count(passed_, left.Self) > 0 ? Next : First;
+}
+
+// He goes on as others do, from where he is.
+static void LeaveWay(const WayRoundRoad& road, Entity car) {
+    road.Entities.Switch<TrafficChangingLaneEventTag>(car, false);
+    TrafficChangeLaneUtils::KeepToPath(road.Entities, car);
+}
+
+static bool IsNear(const Vec3& place, const Vec3& other) {
+    constexpr float Near = 40;  // metres
+    return Distance(place, other) < Near;
+}
+
+void WayRoundLastResort::StartTurn(const WayRoundRoad& road, std::span<const WayRoundQueue> queues) {
+    constexpr float Again = 6, FromLine = 4;  // seconds, metres
+    constexpr int MostAgain = 5;
+    const Waiting* next = nullptr;
+    for (const Waiting& one : waiting_) {
+        const Vec3& place = road.FindLeft(one.Left)->Position;
+        const bool isSomebodyNext =
+            std::ranges::any_of(turns_, [&](const Turn& turn) { return !turn.IsThrough && IsNear(turn.Place, place); });
+        const bool hasJustFailed = one.Fails > 0 && road.Now() - one.FailedAt < Again * std::min(one.Fails, MostAgain);
+        const bool waitsForGreen = road.Entities.Get<const TrafficLightDataComponent>(one.Car).Room < FromLine;
+        const bool isOnWay = road.Entities.IsOn<TrafficChangingLaneEventTag>(one.Car);  // and got stuck there
+        if (isSomebodyNext || hasJustFailed || waitsForGreen || road.Now() - one.Since < PatienceOf(road, queues, one) ||
+            !(isOnWay || MaySetOut(road.Entities, one.Car)) || !IsNext(road, one))
+            continue;
+        if (!next || one.Since < next->Since) next = &one;  // so the sides take turns
+    }
+    if (!next) return;
+    if (road.Entities.IsOn<TrafficChangingLaneEventTag>(next->Car)) LeaveWay(road, next->Car);
+    turns_.push_back({.Car = next->Car, .Left = next->Left, .Place = road.FindLeft(next->Left)->Position, .Since = road.Now()});
+}
+
+bool WayRoundLastResort::IsTaken(const Vec3& place) const {
+    return std::ranges::any_of(turns_,
+                               [&](const Turn& turn) { return turn.IsGoing && !turn.IsThrough && IsNear(turn.Place, place); });
+}
+
+// --- the way ---
+
+// Calls visit(path) for those near a place that hang together with the given one.
+static void VisitPathsNear(const PathGraph& graph, int start, const Vec3& place, float reach, auto&& visit) {
+    std::vector<int> found{start};
+    const auto add = [&](int path) {
+        if (!graph.Exist(path) || std::ranges::count(found, path) > 0) return;
+        if (path == start || Distance(Flat(graph.GetClosestPoint(path, place)), Flat(place)) < reach) found.push_back(path);
+    };
+    for (size_t i = 0; i < found.size(); ++i) {
+        const PathData& path = graph.GetPathData(found[i]);
+        visit(found[i]);
+        add(path.OncomingLane);
+        add(path.BayLane);
+        for (const auto paths : {graph.GetConnectedPaths(path), graph.GetConnectedByPaths(path), graph.GetNeighbourPaths(path),
+                                 graph.GetParallelPaths(path)})
+            for (const int other : paths) add(other);
+        for (const IntersectPathInfo& crossed : graph.GetIntersectedPaths(path)) add(crossed.IntersectedPathIndex);
+    }
+}
+
+// Whether somebody who stands there now will drive on.
+static bool IsAboutToGo(const WayRoundRoad& road, Entity car) {
+    const auto* light = road.Entities.TryGet<const TrafficLightDataComponent>(car);
+    return road.Entities.Has<TrafficTag>(car) && road.Entities.Has<HasDriverTag>(car) && !road.FindLeft(car) &&
+           (!road.HasStopped(car) || (light && light->StopsAtLight()));
+}
+
+static RoadRaster DrawRoad(const WayRoundRoad& road, Entity self, const Vec3& middle, const auto& isInWay) {
+    constexpr float HalfLane = 2.3f, HalfBay = 1.3f;  // metres
+    RoadRaster ground(middle);
+    const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(self).TrafficGroup;
+    VisitPathsNear(road.Graph, road.PathOf(self), middle, RoadRaster::Width * 0.7f, [&](int path) {
+        const PathData& data = road.Graph.GetPathData(path);
+        const bool isBay = data.BayLane >= 0;
+        if (data.IsRailFor(group) || (isBay && path != road.PathOf(self))) return;
+        const auto nodes = road.Graph.GetRouteNodes(data);
+        for (size_t i = 0; i + 1 < nodes.size(); ++i)
+            ground.AddRoad(nodes[i].Position, nodes[i + 1].Position, isBay ? HalfBay : HalfLane);
+    });
+    road.AllCars.Near(middle, RoadRaster::Width * 0.75f, [&](const CarHashEntityComponent& car) {
+        if (car.Entity != self && isInWay(car.Entity)) ground.Block({car.Position, car.Rotation, car.BoundsSize * 0.5f});
+        return false;
+    });
+    for (const LeftCar& left : road.Left) {
+        if (road.Entities.Has<NpcTag>(left.Self)) ground.Block({left.Position, left.Rotation, SizeOnFoot * 0.5f});
+        for (const Vec3& person : left.People) ground.Block({person, left.Rotation, SizeOnFoot * 0.5f});
+    }
+    ground.MeasureClearance();
+    return ground;
+}
+
+// Places behind what was left, in his lane and in those beside it. What stands there, too near to stop in between, is passed in
+// one go.
+static std::vector<FreeWaySearch::Aim> FindAims(const WayRoundRoad& road, Entity car, const LeftCar& first) {
+    constexpr float Least = 0.5f, Most = 14, Step = 0.5f, ToTurnOut = 8, ToChangeOver = 5;  // metres
+    constexpr float AtLine = 0.8f, BeforeLine = 2.8f;                                       // from his front, see MayArrive
+    const StreetAhead route = RouteOf(road, car);
+    const Vec3 size = road.SizeOf(car);
+    float passed = FindStretchOf(route, first).To;
+    std::vector<StretchTaken> others;
+    for (const LeftCar& left : road.Left)
+        if (const StretchTaken taken = FindStretchOf(route, left); IsInLane(taken, size)) others.push_back(taken);
+    std::ranges::sort(others, {}, &StretchTaken::From);
+    for (const StretchTaken& other : others)
+        if (other.To > passed && other.From < passed + size.z + ToTurnOut) passed = other.To;
+    const float last = FindLine(road, route, car) - size.z / 2, behind = passed + size.z / 2 + Least;
+    const float here = route.Find(road.Entities.Get<const LocalTransform>(car).Position).Along;
+    const bool keepsRoute = !road.Entities.Has<TrafficDefaultTag>(car);
+    std::vector<FreeWaySearch::Aim> aims;
+    for (float along = here + ToChangeOver; along < std::min(behind + Most, last - AtLine); along += Step) {
+        const StreetAhead::Spot spot = route.At(along);
+        const bool isBefore = along<behind, isAtLine = along> last - BeforeLine;
+        if (!isBefore && (!isAtLine || spot.Path == road.PathOf(car))) aims.push_back({spot.Position, spot.Ahead, spot.Path});
+        if (keepsRoute || isAtLine) continue;
+        for (const int beside : road.Graph.GetParallelPaths(spot.Path)) {
+            const bool isFree =
+                FindMetresBeside(road.Graph, first, size, beside) <= 0 && !IsLaneTaken(road, first, beside, car);
+            if (!isBefore || isFree) aims.push_back({road.Graph.GetClosestPoint(beside, spot.Position), spot.Ahead, beside});
+        }
+    }
+    return aims;
+}
+
+// Ramer-Douglas-Peucker.
+static void Simplify(std::span<const Vec3> way, float tolerance, std::vector<Vec3>& points) {
+    const Vec3 from = way.front(), leg = way.back() - from;
+    size_t farthest = 0;
+    float most = tolerance;
+    for (size_t i = 1; i + 1 < way.size(); ++i) {
+        const float share = std::clamp(Dot(way[i] - from, leg) / std::max(LengthSquared(leg), 0.01f), 0.0f, 1.0f);
+        if (const float off = Distance(way[i], from + leg * share); off > most) most = off, farthest = i;
+    }
+    if (farthest == 0) return points.push_back(way.back());
+    Simplify(way.first(farthest + 1), tolerance, points);
+    Simplify(way.subspan(farthest), tolerance, points);
+}
+
+static LongWay Follow(const WayRoundRoad& road, const FreeWaySearch::Way& way) {
+    constexpr float Tolerance = 0.03f, Beyond = 5;  // metres
+    LongWay found{.Points = {way.Points.front()}};
+    Simplify(way.Points, Tolerance, found.Points);
+    found.Points.push_back(Flat(way.End.Position + way.End.Ahead * Beyond));
+    for (Vec3& point : found.Points) point.y = road.Graph.GetClosestPoint(way.End.Path, point).y;
+    return found;
+}
+
+static bool TouchesWhatWasLeft(const WayRoundRoad& road, Entity car, const LongWay& way) {
+    const OnSweptGround inWay = FindOnSweptGround(road, car, SweptGround(road, car, way), /*hasSetOut=*/false);
+    return std::ranges::any_of(inWay.Cars, [&](Entity other) { return road.FindLeft(other); });
+}
+
+// In small portions: no frame is to be held up for it.
+bool WayRoundLastResort::Search(const WayRoundRoad& road, Turn& turn) {
+    constexpr int Poses = 600;
+    constexpr std::array Berths{0.3f, 0.2f, 0.1f};  // metres, as much as there is
+    if (planning_ && planning_->Car != turn.Car) return true;
+    const LocalTransform& at = road.Entities.Get<const LocalTransform>(turn.Car);
+    if (!planning_) {
+        std::vector<FreeWaySearch::Aim> aims = FindAims(road, turn.Car, *road.FindLeft(turn.Left));
+        if (aims.empty()) return GiveUp(road, turn);
+        const auto isInWay = [&](Entity car) {
+            const Waiting* one = FindWaiting(car);
+            return (one && one->IsBehind) || !IsAboutToGo(road, car);
+        };
+        const Vec3 middle = (at.Position + aims.front().Position) * 0.5f;
+        planning_.reset(new Planning{turn.Car, DrawRoad(road, turn.Car, middle, isInWay), std::move(aims)});
+        return true;
+    }
+    auto& search = planning_->Search;
+    if (!search) {
+        search.emplace(planning_->Ground, at, road.SizeOf(turn.Car), Berths[planning_->Berth], planning_->Aims);
+        return true;
+    }
+    if (search->Advance(Poses)) return true;
+    const std::optional<FreeWaySearch::Way> way = search->Found();
+    search.reset();
+    if (way && way->Back == 0) {
+        const LongWay found = Follow(road, *way);
+        // Nobody keeps to his way exactly.
+        if (!TouchesWhatWasLeft(road, turn.Car, found)) {
+            planning_.reset();
+            turn.Way = found;
+            turn.EndPath = way->End.Path;
+            turn.Since = road.Now();
+            return true;
+        }
+    }
+    if (++planning_->Berth < Berths.size()) return true;  // rather than back up, he passes more closely
+    constexpr float Slack = 0.5f, Pause = 0.5f;           // metres, seconds
+    constexpr int MostTimes = 8;                          // those behind may have to do so first
+    if (!way || way->Back == 0 || ++turn.TimesBack > MostTimes) return GiveUp(road, turn);
+    planning_.reset();
+    BackUp(road, turn.Car, way->Back + Slack);
+    turn.PausesUntil = road.Now() + Pause;
+    return true;
+}
+
+bool WayRoundLastResort::GiveUp(const WayRoundRoad& road, const Turn& turn) {
+    if (planning_ && planning_->Car == turn.Car) planning_.reset();
+    const auto one = std::ranges::find(waiting_, turn.Car, &Waiting::Car);
+    if (one != waiting_.end()) one->FailedAt = road.Now(), ++one->Fails;
+    return false;
+}
+
+// --- his turn ---
+
+// Whether those who are past what was left, and may have to stop before a line, leave a place behind them.
+static bool HasRoomAtEnd(const WayRoundRoad& road, Entity car, const LongWay& way, int endPath) {
+    constexpr float Gap = 2, Behind = 6;  // metres
+    if (!road.Obstacles.Crossroads->GateOf(endPath)) return true;
+    const float place = road.Graph.GetDistanceToEnd(endPath, way.End()) - road.SizeOf(car).z / 2;
+    float taken = 0;
+    for (const CarHashData& other : road.Obstacles.Cars->On(endPath)) {
+        const bool isBefore = other.Entity != car && !road.FindLeft(other.Entity) && other.DistanceToEnd < place + Behind;
+        if (isBefore) taken += other.Length + Gap;
+    }
+    return taken == 0 || place > taken;
+}
+
+// Whoever has set out in the usual way goes first, unless he got stuck.
+bool WayRoundLastResort::IsSomebodyElseOnWay(const WayRoundRoad& road, const Turn& turn) const {
+    constexpr float Stuck = 10;  // seconds
+    return std::ranges::any_of(road.OnWay, [&](Entity car) {
+        const Waiting* one = FindWaiting(car);
+        const bool isStuck = one && road.Now() - one->Since > Stuck;
+        return car != turn.Car && !isStuck && IsNear(turn.Place, road.Entities.Get<const LocalTransform>(car).Position);
+    });
+}
+
+bool WayRoundLastResort::SetOut(const WayRoundRoad& road, Turn& turn) {
+    const SweptGround ground(road, turn.Car, *turn.Way);
+    const OnSweptGround inWay = FindOnSweptGround(road, turn.Car, ground, /*hasSetOut=*/false);
+    // While somebody stands there, nobody else has to wait for him.
+    turn.IsGoing = !inWay.IsSomebodyStanding && HasRoomAtEnd(road, turn.Car, *turn.Way, turn.EndPath);
+    if (!turn.IsGoing || IsSomebodyElseOnWay(road, turn)) return true;
+    const bool canAllStop = KeepOthersOff(road, turn.Car, ground, inWay, /*hasSetOut=*/false);
+    if (!canAllStop || !inWay.Cars.empty() || !MaySetOut(road.Entities, turn.Car)) return true;
+    const int own = road.PathOf(turn.Car);
+    TrafficWayRoundComponent way{
+        .Next = 1, .Left = turn.Left, .Lane = own, .EndPath = turn.EndPath, .Street = own, .KeepsLane = true, .Creeps = true};
+    turn.Way->Lead(way);
+    const LocalTransform& at = road.Entities.Get<const LocalTransform>(turn.Car);
+    SendRound(road, turn.Car, way, TrafficChangeLaneUtils::SideOf(at, way.Points[2]));
+    turn.HasSetOut = true;
+    turn.Since = road.Now();
+    if (std::ranges::count(passed_, turn.Left) == 0) passed_.push_back(turn.Left);
+    return true;
+}
+
+// Whoever comes back into his lane with his nose at the line counts as admitted from there on. So he waits for his turn first.
+static bool MayArrive(const WayRoundRoad& road, Entity car, int endPath) {
+    const auto* gate = road.Obstacles.Crossroads->GateOf(endPath);
+    if (!gate || road.PathOf(car) != endPath) return true;
+    return gate->Car == car && gate->IsOpen && !road.Entities.Get<const TrafficLightDataComponent>(car).StopsAtLight();
+}
+
+bool WayRoundLastResort::Creep(const WayRoundRoad& road, Turn& turn) {
+    constexpr float Stuck = 15;             // seconds
+    constexpr float Gap = 0.3f, AtEnd = 1;  // metres
+    constexpr float RoomAtPace = 1;         // metres: whoever sees no more keeps to PaceBesideOthers
+    EntityManager& entities = road.Entities;
+    auto* way = entities.TryEdit<TrafficWayRoundComponent>(turn.Car);
+    if (!way || !way->Creeps || !entities.IsOn<TrafficChangingLaneEventTag>(turn.Car)) return false;
+    if (way->Next > 1 && way->Next < way->Legs) turn.Way->Lead(*way);
+    const SweptGround ground(road, turn.Car, *turn.Way);
+    const OnSweptGround inWay = FindOnSweptGround(road, turn.Car, ground, /*hasSetOut=*/true);
+    KeepOthersOff(road, turn.Car, ground, inWay, /*hasSetOut=*/true);
+    const float toEnd = Distance(Flat(turn.Way->End()), Flat(entities.Get<const LocalTransform>(turn.Car).Position));
+    const bool waitsAtLine = !MayArrive(road, turn.Car, turn.EndPath);
+    const float room = std::min(inWay.Metres, waitsAtLine ? toEnd : EndlessRoom) - Gap;
+    auto& obstacle = entities.Edit<TrafficObstacleComponent>(turn.Car);
+    obstacle = {.ApproachType = ApproachType::Default,
+                .ObstacleEntity = room < 0 ? turn.Left : Entity(),
+                .ObstacleType = ObstacleType::NeighborPath,
+                .IgnoreType = obstacle.IgnoreType,
+                .Room = std::min(room, RoomAtPace)};
+    // Its casts are wider than the room that it has beside those who stand there.
+    if (auto* cast = entities.TryEdit<TrafficRaycastObstacleComponent>(turn.Car)) cast->HasObstacle = false;
+    turn.IsThrough = waitsAtLine && toEnd < AtEnd;
+    if (turn.IsThrough || !road.HasStopped(turn.Car)) turn.Since = road.Now();
+    if (road.Now() - turn.Since < Stuck) return true;
+    LeaveWay(road, turn.Car);
+    return false;
+}
+
+bool WayRoundLastResort::Lead(const WayRoundRoad& road, Turn& turn) {
+    constexpr float Longest = 20, NoRoom = -0.1f;  // seconds, metres
+    EntityManager& entities = road.Entities;
+    const bool drives = entities.Exists(turn.Car) && entities.IsOn<AliveTag>(turn.Car) &&
+                        entities.Has<HasDriverTag>(turn.Car) && entities.Has<TrafficTag>(turn.Car) &&
+                        road.Graph.Exist(road.PathOf(turn.Car));
+    if (drives && turn.HasSetOut) return Creep(road, turn);
+    // His car may have been taken away, and come back elsewhere.
+    const bool isThere = drives && IsNear(turn.Place, entities.Get<const LocalTransform>(turn.Car).Position);
+    if (!isThere || !road.FindLeft(turn.Left) || road.Now() - turn.Since > Longest) return GiveUp(road, turn);
+    if (entities.Has<TrafficCustomDestinationComponent>(turn.Car)) return true;  // he backs up
+    TrafficObstacleUtils::KeepBefore({turn.Left, ObstacleType::DefaultPath}, NoRoom,
+                                     entities.Edit<TrafficObstacleComponent>(turn.Car));
+    if (road.Now() < turn.PausesUntil) return true;
+    return turn.Way ? SetOut(road, turn) : Search(road, turn);
+}
+
+void WayRoundLastResort::Update(const WayRoundRoad& road, std::span<const WayRoundQueue> queues) {
+    constexpr double Pause = 1;  // seconds between two looks
+    if (std::fmod(road.Elapsed, Pause) < road.Frame) {
+        NoteWaiting(road);
+        StartTurn(road, queues);
+    }
+    std::erase_if(turns_, [&](Turn& turn) { return !Lead(road, turn); });
+}
+
+}  // namespace city
