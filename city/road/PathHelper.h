@@ -40,6 +40,9 @@ float LengthOf(std::span<const Vec3> points);
 float DistanceTo(std::span<const Vec3> points, const Vec3& position);
 float MetresAlong(std::span<const Vec3> points, const Vec3& position);
 Vec3 PointAlong(std::span<const Vec3> points, float metres);
+// A street that is level at its ends would be much steeper between them.
+bool RisesEvenly(std::span<const Vec3> points);  // also where it is level, or falls
+void RiseEvenly(std::span<Vec3> points);
 // What is left of a line that is cut so many metres before its end, or beyond it if they are negative.
 struct CutLine {
     std::vector<Vec3> Left;

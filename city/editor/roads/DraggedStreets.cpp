@@ -55,10 +55,7 @@ void DraggedStreets::LeadBack(RoadSegmentPlacer& placer) {
         for (const int index : {0, 1}) {
             TrafficNode& end = *street->TryToGetNode(index);
             const Vec3 offset = endsMoved[index], place = end.Owner().Position() + offset;
-            if (offset != Zero && !comesAlong && !isParked) {
-                PullStreetAlong(*street, end, offset);
-                street->MoveTrafficNode(end, place, end.Owner().Rotation());
-            }
+            if (offset != Zero && !comesAlong && !isParked) PullEndTo(*street, end, place);
             if (TrafficNode* next = NeighbourOf(end)) street->Owner().GetInParents<RoadParent>()->Join(end, *next);
         }
         if (isParked) continue;

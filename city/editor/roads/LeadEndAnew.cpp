@@ -31,18 +31,6 @@ LineOn StraightOn(CutLine cut, const Vec3& end, const Vec3& in, float least) {
     return cut.Left;
 }
 
-// A curve that is level at both ends would be much steeper between them.
-void SlopeEvenly(std::span<Vec3> line) {
-    const float from = line.front().y, to = line.back().y;
-    for (Vec3& point : line) point.y = 0;
-    const float length = PathHelper::LengthOf(line);
-    float walked = 0;
-    for (size_t i = 0; i < line.size(); ++i) {
-        if (i > 0) walked += Length(Flat(line[i] - line[i - 1]));
-        line[i].y = Lerp(from, to, walked / length);
-    }
-}
-
 LineOn BendOn(CutLine cut, const Vec3& end, const Vec3& in) {
     constexpr float BeforeBend = 12, Lead = 2;  // metres: in the first ones, lanes already move apart
     constexpr float LeastCosine = 0.5f;         // of the way to either end
@@ -52,7 +40,7 @@ LineOn BendOn(CutLine cut, const Vec3& end, const Vec3& in) {
     cut.Left.push_back(cut.Point);
     std::ranges::copy(BendBetween(start, cut.Along, last, in), std::back_inserter(cut.Left));
     cut.Left.push_back(end);
-    SlopeEvenly(std::span(cut.Left).subspan(first));
+    PathHelper::RiseEvenly(std::span(cut.Left).subspan(first));
     return cut.Left;
 }
 
@@ -63,6 +51,7 @@ public:
         : end_(end),
           street_(end.Street().drawnStreet),
           before_(end.LineTo()),
+          risesEvenly_(!end.MetresToPlaces() && PathHelper::RisesEvenly(before_)),
           hadReturn_(!street_.FindReturns().empty()),
           bendsBefore_(street_.FindSharpBends()),
           in_(arm.Owner().Forward()),
@@ -111,9 +100,10 @@ private:
     CutLine CutAt(float metres) const { return PathHelper::CutBefore(before_, metres, /*leastStretch=*/0.5f); }
 
     // Gives whether cars can follow the street there.
-    bool TryToLay(const LineOn& line) {
+    bool TryToLay(LineOn line) {
         constexpr float SamePlace = 4;  // metres
         if (!line) return false;
+        if (risesEvenly_) PathHelper::RiseEvenly(*line);
         end_.SetLineTo(*line);
         const auto isNew = [&](const Vec3& bend) {
             return std::ranges::none_of(bendsBefore_, [&](const Vec3& old) { return Distance(bend, old) < SamePlace; });
@@ -125,6 +115,7 @@ private:
     DrawnEnd end_;
     DrawnStreet& street_;
     std::vector<Vec3> before_;
+    bool risesEvenly_;
     bool hadReturn_;
     std::vector<Vec3> bendsBefore_;
     Vec3 in_, place_;

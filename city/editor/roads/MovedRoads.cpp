@@ -116,8 +116,7 @@ void RoadTools::MoveArm(TrafficNode& arm, RoadSegmentCreator& segment, const Vec
     const SceneObject& object = arm.Owner();
     if (TrafficNode* other = ArmBeyond(arm)) StraightenToJunction(*other);
     LiftStreets({&arm}, position.y - object.Position().y);
-    PullStreetAlong(segment, arm, position - object.Position());
-    segment.MoveTrafficNode(arm, position, object.Rotation());
+    PullEndTo(segment, arm, position);
     // The free ends of a drawn street look along its last stretches; one that is connected keeps facing its neighbour.
     const Path* line = segment.drawnStreet.CustomPath();
     if (!line) return;

@@ -26,7 +26,7 @@ static void MoveInside(RoadSegmentCreator& street, const Place& placeOf) {
     }
 }
 
-void PullStreetAlong(RoadSegmentCreator& street, const TrafficNode& end, const Vec3& offset) {
+static void PullStreetAlong(RoadSegmentCreator& street, const TrafficNode& end, const Vec3& offset) {
     constexpr float LongestPull = 80, AroundOthers = 15, Pavement = 4;
     constexpr float LastStretch = 4;  // of a street that is cut: it gives the direction, and has to come along
     const Vec3 from = end.Owner().Position();
@@ -45,6 +45,23 @@ void PullStreetAlong(RoadSegmentCreator& street, const TrafficNode& end, const V
         if (reach <= whole) return distance < LastStretch ? point + offset : point;
         return point + offset * std::clamp((reach - distance) / (reach - whole), 0.0f, 1.0f);
     });
+}
+
+static void RiseEvenly(RoadSegmentCreator& street) {
+    const std::vector<Vec3> line = street.drawnStreet.Line();
+    const float length = PathHelper::LengthOf(line);
+    MoveInside(street, [&](const Vec3& point) {
+        const float height = Lerp(line.front().y, line.back().y, PathHelper::MetresAlong(line, point) / length);
+        return Vec3(point.x, height, point.z);
+    });
+}
+
+void PullEndTo(RoadSegmentCreator& street, TrafficNode& end, const Vec3& place) {
+    const std::vector<Vec3> before = street.drawnStreet.Line();
+    const bool risesEvenly = !before.empty() && !street.HasParkingPlaces() && PathHelper::RisesEvenly(before);
+    PullStreetAlong(street, end, place - end.Owner().Position());
+    street.MoveTrafficNode(end, place, end.Owner().Rotation());
+    if (risesEvenly && before.front().y != before.back().y) RiseEvenly(street);
 }
 
 // The ends by which one comes to the streets that go on from the end that is raised.

@@ -13,7 +13,8 @@ class TrafficNode;
 
 // The end of a hand-made street takes the street near it along, less and less with the distance (a soft selection). Alone, it
 // would pass the control nodes of the next bend and leave a zigzag. The other end and the parking places stay where they are.
-void PullStreetAlong(RoadSegmentCreator& street, const TrafficNode& end, const Vec3& offset);
+// A street that rose evenly still does.
+void PullEndTo(RoadSegmentCreator& street, TrafficNode& end, const Vec3& place);
 
 // Raises these ends of drawn streets. Behind each of them the height is spread over the whole way to the next junction, and a
 // loop between two of them rises as a whole. Streets with parking places stay as they are.

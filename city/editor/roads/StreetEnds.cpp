@@ -272,11 +272,15 @@ struct StreetTo {
     }
     // The best ones first. They leave gaps of these metres behind the next arm, and before this one.
     std::vector<std::vector<Vec3>> LinesToArm(std::vector<Vec3> line, float behind, float before) const {
-        if (!Next) return {LineTo(Arm, line, nullptr, before)};
-        std::vector<std::vector<Vec3>> lines{LineBetween(*Next, Arm, behind, before), LineWithLeads(*Next, Arm, behind, before),
-                                             LineTo(Arm, line, Next.Get(), before)};
-        std::ranges::reverse(line);
-        std::ranges::reverse(lines.emplace_back(LineTo(*Next, line, &Arm, behind)));
+        const bool risesEvenly = PathHelper::RisesEvenly(line);
+        std::vector<std::vector<Vec3>> lines;
+        if (Next) lines = {LineBetween(*Next, Arm, behind, before), LineWithLeads(*Next, Arm, behind, before)};
+        lines.push_back(LineTo(Arm, line, Next.Get(), before));
+        if (Next) {
+            std::ranges::reverse(line);
+            std::ranges::reverse(lines.emplace_back(LineTo(*Next, line, &Arm, behind)));
+        }
+        if (risesEvenly) std::ranges::for_each(lines, PathHelper::RiseEvenly);
         return lines;
     }
     void Straighten() {

@@ -222,6 +222,27 @@ Vec3 PathHelper::PointAlong(std::span<const Vec3> line, float metres) {
     return line.back();
 }
 
+static std::vector<float> EvenHeights(std::span<const Vec3> points) {
+    std::vector<float> heights{0};  // at first, the metres up to each point
+    for (size_t i = 1; i < points.size(); ++i) heights.push_back(heights.back() + Length(Flat(points[i] - points[i - 1])));
+    const float length = std::max(heights.back(), 0.001f);
+    for (float& height : heights) height = Lerp(points.front().y, points.back().y, height / length);
+    return heights;
+}
+
+bool PathHelper::RisesEvenly(std::span<const Vec3> points) {
+    constexpr float Same = 0.3f;  // metres
+    const std::vector<float> heights = EvenHeights(points);
+    for (size_t i = 0; i < points.size(); ++i)
+        if (std::abs(points[i].y - heights[i]) > Same) return false;
+    return true;
+}
+
+void PathHelper::RiseEvenly(std::span<Vec3> points) {
+    const std::vector<float> heights = EvenHeights(points);
+    for (size_t i = 0; i < points.size(); ++i) points[i].y = heights[i];
+}
+
 PathHelper::CutLine PathHelper::CutBefore(std::vector<Vec3> line, float metres, float leastStretch) {
     const auto lastStretch = [&] { return line.back() - line[line.size() - 2]; };
     while (line.size() > 2 && Length(lastStretch()) < metres + leastStretch) {

@@ -123,7 +123,8 @@ void DrawnStreet::RoundCustomPathAnew() {
     if (!line) return;
     std::vector<Vec3> points = PathHelper::ControlPoints(*line);
     JoinStretches(points);
-    const std::vector<Vec3> corners = StreetBend::WithCorners(points);
+    std::vector<Vec3> corners = StreetBend::WithCorners(points);
+    if (PathHelper::RisesEvenly(points)) PathHelper::RiseEvenly(corners);
     // Where merging lanes took the ends of its bends, the corners that are left have less room than the bends had.
     if (TightestRadius(Rounded(corners)) < std::min(TightestRadius(points), RadiusForLongVehicles())) return;
     line->SetShape(corners);
@@ -140,8 +141,10 @@ std::vector<Vec3> DrawnStreet::Rounded(std::span<const Vec3> line) const { retur
 
 std::vector<Vec3> DrawnStreet::RoundedFor(int lanes, std::span<const Vec3> line) const {
     const float share = static_cast<float>(lanes) / static_cast<float>(segment_.laneCount);
-    return StreetBend::Rounded(line,
-                               LeastRadiusOf(segment_.TryToGetNode(0)->CalculatedRouteWidth() * share) + StreetBend::Spare);
+    std::vector<Vec3> rounded =
+        StreetBend::Rounded(line, LeastRadiusOf(segment_.TryToGetNode(0)->CalculatedRouteWidth() * share) + StreetBend::Spare);
+    if (PathHelper::RisesEvenly(line)) PathHelper::RiseEvenly(rounded);  // a bend is shorter than the corner was
+    return rounded;
 }
 
 float DrawnStreet::LeastRadius() const { return LeastRadiusOf(segment_.TryToGetNode(0)->CalculatedRouteWidth()); }

@@ -123,6 +123,7 @@ std::vector<Vec3> BendBetween(const Vec3& first, const Vec3& out, const Vec3& la
         line.push_back(Bezier::CalculateQuadBezierPoint(t, first, first + out * leg, last + in * leg, last));
     }
     line.push_back(last);
+    PathHelper::RiseEvenly(line);
     return line;
 }
 

@@ -546,6 +546,37 @@ TEST_F(Editing, WhatIsDraggedBackIsAsItWasDrawn) {
     }
 }
 
+TEST_F(Editing, AStreetToARaisedJunctionRisesEvenlyWhateverIsChanged) {
+    for (const float aside : {0.0f, 40.0f}) {
+        SCOPED_TRACE(aside);
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        for (const float z : {-60.0f, 60.0f}) Draw({{-150, 0, z}, {150, 0, z}});
+        Draw({{0, 0, -60}, {aside, 0, 0}, {0, 0, 60}});
+        const Ref<RoadSegmentCreator> street = Picked<RoadSegmentCreator>();
+        const auto expectEvenRise = [&](const char* change) {
+            const std::vector<Vec3> line = street->drawnStreet.Line();
+            const float slope = std::abs(line.back().y - line.front().y) / PathHelper::LengthOf(line);
+            EXPECT_GT(slope, 0.05f);
+            for (size_t i = 1; i < line.size(); ++i)
+                EXPECT_LT(std::abs(line[i].y - line[i - 1].y), 1.1f * slope * Distance(line[i], line[i - 1]) + 0.05f) << change;
+        };
+        Do("press Escape");
+        Click({0, 0, 60});
+        Set("Position", "0 10 60");
+        expectEvenRise("raised");
+        Set("Position", "20 10 50");
+        expectEvenRise("moved aside");
+        Set("Position", "-10 10 65");
+        expectEvenRise("moved back");
+        view->Pick(street.Get());
+        Do("click \"Round the bends\"");
+        expectEvenRise("rounded");
+        Set("Lane count", "2");
+        expectEvenRise("widened");
+    }
+}
+
 // Between two junctions, where nobody drew the street.
 TEST_F(Editing, PavementsFollowAStreetThatBendsWithItsJunction) {
     Open("Scenes/SmallCity");
