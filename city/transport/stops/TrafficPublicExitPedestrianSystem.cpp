@@ -1,4 +1,5 @@
 #include "city/core/Groups.h"
+#include "city/pedestrians/LocalAvoidance.h"
 #include "city/pedestrians/PedestrianInitUtils.h"
 #include "city/sound/Components.h"
 #include "city/transport/Components.h"
@@ -12,20 +13,10 @@ struct TrafficPublicIdleSystem;
 
 namespace {
 
-// Of the stop that the vehicle, or the wagon's head, stands at. Null: it has none.
-Entity FindNearestStation(const EntityManager& entities, Entity car, const Vec3& door) {
-    const auto* wagon = entities.TryGet<TrafficWagonComponent>(car);
-    const auto* link = entities.TryGet<TrafficNodeLinkedComponent>(wagon ? wagon->OwnerEntity : car);
-    Entity nearest;
-    float least = INFINITY;
-    for (const auto& station : entities.TryGet<ConnectedPedestrianNodeElement>(link ? link->LinkedPlace : Entity())) {
-        const auto* place = entities.TryGet<LocalToWorld>(station.PedestrianNodeEntity);
-        if (!place || DistanceSquared(place->Position, door) >= least) continue;
-        least = DistanceSquared(place->Position, door);
-        nearest = station.PedestrianNodeEntity;
-    }
-    return nearest;
-}
+struct WayOut {
+    Vec3 Door;
+    Entity Station;  // null: the stop has none
+};
 
 }  // namespace
 
@@ -35,6 +26,8 @@ struct TrafficPublicExitPedestrianSystem : System {
     Query<TrafficPublicExitSettingsComponent, CarCapacityComponent, Touch<TrafficPublicProccessExitTag>,
           Touch<TrafficPublicExitCompleteTag>, On<TrafficPublicProccessExitTag, AliveTag>>
         cars_{Required};
+    MaybeSingleton<CarHashMap> carGrid_;
+    MaybeSetting<NavAgentConfigReference> walking_;
     MaybeSetting<SoundConfigReference> soundIds_;
     MaybeSingleton<SoundEventQueue> sounds_;
 
@@ -57,17 +50,62 @@ struct TrafficPublicExitPedestrianSystem : System {
     }
 
     void StepOut(CommandBuffer& commands, Entity car, int stillToGo, float now) {
+        if (!PedestrianInitUtils::HasRoomForPassengers(Entities())) return;
+        const std::optional<WayOut> way = FindWayOut(car, GetRandomGen(now, car.Index, stillToGo));
+        if (!way) return;
+        const Entity person = ParkingSpawnHelper::Spawn(
+            commands, Entities(),
+            {.Seed = GetSeed(now, car.Index, stillToGo), .SpawnPointEntity = way->Station, .CustomSpawnPosition = way->Door});
+        if (person && sounds_ && soundIds_) sounds_->PlayOneShot(soundIds_->ExitTramSoundId, way->Door);
+    }
+
+    // Round a bend, the train may bar the way from a wagon's doors. Its passengers then walk forward through the train to a
+    // free one: outside, they would still be on their way round the train when it leaves.
+    std::optional<WayOut> FindWayOut(Entity car, RandomGenerator random) const {
+        std::optional<WayOut> own;
+        while (Entities().Exists(car)) {
+            const std::optional<WayOut> way = DrawDoor(car, random);
+            if (way && !IsBarred(*way)) return way;
+            if (!own) own = way;
+            const auto* train = Entities().TryGet<TrainComponent>(car);
+            car = train ? train->NextEntity : Entity();
+        }
+        return own;
+    }
+
+    std::optional<WayOut> DrawDoor(Entity car, RandomGenerator& random) const {
         const auto doors = Entities().TryGet<VehicleEntryElement>(car);
-        if (doors.empty() || !PedestrianInitUtils::HasRoomForPassengers(Entities())) return;
-        const int chosen = GetRandomGen(now, car.Index, stillToGo).NextInt(0, static_cast<int>(doors.size()));
-        const auto* door = Entities().TryGet<LocalToWorld>(doors[chosen].EntryPointEntity);
-        if (!door) return;
-        const Entity person =
-            ParkingSpawnHelper::Spawn(commands, Entities(),
-                                      {.Seed = GetSeed(now, car.Index, stillToGo),
-                                       .SpawnPointEntity = FindNearestStation(Entities(), car, door->Position),
-                                       .CustomSpawnPosition = door->Position});
-        if (person && sounds_ && soundIds_) sounds_->PlayOneShot(soundIds_->ExitTramSoundId, door->Position);
+        if (doors.empty()) return std::nullopt;
+        const VehicleEntryElement& door = doors[random.NextInt(0, static_cast<int>(doors.size()))];
+        const auto* place = Entities().TryGet<LocalToWorld>(door.EntryPointEntity);
+        if (!place) return std::nullopt;
+        return WayOut{place->Position, FindStation(car, door, place->Position)};
+    }
+
+    // The nearest one of the stop on the door's side of the vehicle, or else on the other one.
+    Entity FindStation(Entity car, const VehicleEntryElement& door, const Vec3& position) const {
+        const auto* wagon = Entities().TryGet<TrafficWagonComponent>(car);
+        const Entity head = wagon ? wagon->OwnerEntity : car;
+        const auto* stop = Entities().TryGet<TrafficNodeLinkedComponent>(head);
+        Entity nearest;
+        std::pair least(true, INFINITY);
+        for (const auto& station : Entities().TryGet<ConnectedPedestrianNodeElement>(stop ? stop->LinkedPlace : Entity())) {
+            const auto* place = Entities().TryGet<LocalToWorld>(station.PedestrianNodeEntity);
+            if (!place) continue;
+            const bool isRight = Entities().Get<LocalToWorld>(head).ToLocal(place->Position).x > 0;
+            const std::pair rank(isRight != door.RightSide, DistanceSquared(place->Position, position));
+            if (rank >= least) continue;
+            least = rank;
+            nearest = station.PedestrianNodeEntity;
+        }
+        return nearest;
+    }
+
+    bool IsBarred(const WayOut& way) const {
+        constexpr float Radius = 0.5f;  // metres
+        const auto* station = Entities().TryGet<LocalToWorld>(way.Station);
+        return station && carGrid_ && walking_ &&
+               LocalAvoidance::MeetsCar(*carGrid_->Cars, *walking_, way.Door, {station->Position}, Radius);
     }
 };
 SYSTEM(TrafficPublicExitPedestrianSystem)

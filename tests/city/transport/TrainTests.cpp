@@ -2,6 +2,7 @@
 #include "city/transport/rails/TramRailMovementUtils.h"
 #include "city/transport/trains/Tracks.h"
 #include "engine/base/Log.h"
+#include "tests/city/pedestrians/TestStreet.h"
 #include "tests/city/transport/TestLines.h"
 
 #include <gtest/gtest.h>
@@ -73,6 +74,36 @@ TEST(Trains, StayOnTheLineThroughAStopInABendAndCloseUpAgain) {
             EXPECT_NEAR(Distance(city.Position(cars[i - 1]), city.Position(cars[i])), 10.5f, 0.005f);
         EXPECT_EQ(city.Figures().Overlaps + city.Figures().NotANumber, 0);
     }
+}
+
+// A train to the north, with a platform on either side. Its wagon has come out of the west.
+TEST(Trains, LetNobodyOutWhereTheTrainBarsTheWayToThePlatform) {
+    TestStreet street;
+    TransportInitializer::CreateSystems(GeneralSettingDataSimulation());
+    EntityManager& entities = street.Entities;
+    const Entity left = street.Node({-4, 0, 0}), right = street.Node({4, 0, 0}), stop = entities.Create(LocalTransform());
+    for (const Entity platform : {left, right})
+        entities.AddBuffer<ConnectedPedestrianNodeElement>(stop).Add({.PedestrianNodeEntity = platform});
+
+    const Entity head = street.Car({0, 0, 0}), wagon = street.Car({-3.5f, 0, -4}, LookRotation(Right));
+    entities.Add(head, TrafficNodeLinkedComponent{.LinkedPlace = stop});
+    entities.Add(wagon, TrafficWagonComponent{.OwnerEntity = head});
+    entities.Add(wagon, TrainComponent{.NextEntity = head});
+    for (const Entity car : {head, wagon}) {
+        const Vec3 door = entities.Get<LocalToWorld>(car).ToWorld(Right * 1.6f);
+        entities.AddBuffer<VehicleEntryElement>(car).Add(
+            {.EntryPointEntity = entities.Create(LocalTransform{door}, LocalToWorld{door}), .RightSide = true});
+    }
+    entities.Add(wagon, CarCapacityComponent{10, 0});
+    entities.Add(wagon, TrafficPublicExitSettingsComponent{.LastExitTimestamp = 0.1f, .CurrentPedestrianExitCount = 1});
+    entities.Add(wagon, ComponentSet::Of<TrafficPublicProccessExitTag, TrafficPublicExitCompleteTag>());
+
+    Query<const LocalTransform, const DestinationComponent> people(entities);
+    ASSERT_TRUE(street.RunUntil(1, [&] { return people.Count() == 1; }));
+    people.Each([&](const LocalTransform& at, const DestinationComponent& aim) {
+        EXPECT_LT(Distance(at.Position, {1.6f, 0, 0}), 0.1f) << "not at the door of the head";
+        EXPECT_EQ(aim.DestinationNode, right);
+    });
 }
 
 TEST(Trains, EndAtTheLastWagonThatHasRoom) {
