@@ -4,6 +4,7 @@
 #include "city/pedestrians/ConfigAuthorings.h"
 #include "city/pedestrians/PedestrianGlobalInitializer.h"
 #include "city/pedestrians/PedestrianRagdolls.h"
+#include "city/road/RoadPicture.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/run/CityBuilder.h"
 #include "city/run/CityNavMesh.h"
@@ -164,6 +165,15 @@ void AddTalkAreas(CityBuilder& city, int count) {
     }
 }
 
+// A railway has no kerb: people wait between its trains and its footpath, to the right.
+std::optional<Spot> FindSpotAtTrack(const TrafficNode& stop, bool isExternal, const Vec3& lane) {
+    constexpr float Aside = 2.9f;  // metres from the middle of the track
+    const Path* path = stop.GetAnyPath(isExternal);
+    if (!path || !IsTrack(*path)) return std::nullopt;
+    const Vec3 right = stop.Owner().Right() * (isExternal ? 1.0f : -1.0f);
+    return Spot{lane + right * Aside, LookRotation(-right), {5, 1.5f}};
+}
+
 // At each stop that has none. People wait more than a metre from the kerb, where no car brakes for them.
 void AddStations(CityBuilder& city) {
     constexpr float Weight = 0.6f, Within = 25, BehindSpot = 0.55f;
@@ -179,7 +189,8 @@ void AddStations(CityBuilder& city) {
     for (TrafficNode* stop : stops) {
         const bool external = stop->isOneWay && stop->isEndOfOneWay;
         const Vec3 lane = TrafficNodeExtension::GetLanePosition(*stop, stop->GetLaneCount(external) - 1, external);
-        const std::optional<Spot> spot = city.TakeSpot({.Size = {5, 1.5f}, .Near = lane, .Within = Within});
+        std::optional<Spot> spot = FindSpotAtTrack(*stop, external, lane);
+        if (!spot) spot = city.TakeSpot({.Size = {5, 1.5f}, .Near = lane, .Within = Within});
         if (!spot) continue;
         PedestrianNode& station = AddPlace(city, parent, PedestrianNodeType::TrafficPublicStopStation,
                                            spot->Position - spot->Rotation * Forward * BehindSpot, spot->Rotation, Weight);

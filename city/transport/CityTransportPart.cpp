@@ -234,12 +234,14 @@ CITY_PART(Transport, 25) {
 // Above the place where people wait. In a city without people it takes a spot of its own.
 CITY_PART(Shelters, 60) {
     constexpr float Room = 8;  // metres around a shelter
-    const std::vector<TrafficNode*> stops = FindStops(city, /*onTracks=*/false);
+    std::vector<TrafficNode*> stops = FindStops(city, /*onTracks=*/false);
+    std::ranges::copy(FindStops(city, /*onTracks=*/true), std::back_inserter(stops));
     const SceneObject* shelter = Assets::LoadTemplate("Props/Shelter");
     if (stops.empty() || !shelter) return;
     const std::vector<PedestrianNode*> places = city.SubScene().GetAllInChildren<PedestrianNode>();
-    std::vector<MeshRenderer*> shelters = city.Root().GetAllInChildren<MeshRenderer>();  // a designer's own
-    std::erase_if(shelters, [](const MeshRenderer* renderer) { return renderer->mesh != "Shelter"; });
+    std::vector<MeshRenderer*> shelters = city.Root().GetAllInChildren<MeshRenderer>();  // a designer's own, and platforms
+    const auto isPlatform = [](const MeshRenderer* renderer) { return renderer->mesh == "Station"; };
+    std::erase_if(shelters, [&](const MeshRenderer* renderer) { return renderer->mesh != "Shelter" && !isPlatform(renderer); });
     for (const TrafficNode* stop : stops) {
         const auto waiting = std::ranges::find_if(places, [&](const PedestrianNode* place) {
             return place->pedestrianNodeType == PedestrianNodeType::TrafficPublicStopStation &&
@@ -249,7 +251,10 @@ CITY_PART(Shelters, 60) {
         const std::optional<Spot> spot = waiting != places.end()
                                              ? Spot{(*waiting)->Owner().Position(), (*waiting)->Owner().Rotation()}
                                              : city.TakeSpot({.Size = {5, 1.5f}, .Near = lane, .Within = 12});
-        const auto isThere = [&](const MeshRenderer* own) { return Distance(own->Owner().Position(), spot->Position) < Room; };
+        const auto isThere = [&](const MeshRenderer* own) {
+            const Vec3 place = isPlatform(own) ? stop->Owner().Position() : spot->Position;
+            return Distance(own->Owner().Position(), place) < Room;
+        };
         if (!spot || std::ranges::any_of(shelters, isThere)) continue;
         city.Stage().Copy(*shelter, &city.SubScene()).SetPositionAndRotation(spot->Position, spot->Rotation);
     }

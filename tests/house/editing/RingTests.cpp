@@ -1,6 +1,4 @@
 #include "city/editor/roads/RoadTools.h"
-#include "city/road/RoadPicture.h"
-#include "city/transport/TrafficRoute.h"
 #include "engine/entities/Query.h"
 #include "tests/house/editing/Editing.h"
 
@@ -20,20 +18,6 @@ TEST_F(Editing, ARingBecomesARoundaboutByOneSwitch) {
         EXPECT_EQ(stage->FindAll<RoadSegmentCreator>().size(), 2u);
         for (const RoadSegmentCreator* street : stage->FindAll<RoadSegmentCreator>()) EXPECT_TRUE(street->drawnStreet.oneWay);
     }
-}
-
-TEST_F(Editing, ARingOfWhichALaneIsClosedToCarsBecomesARailwayAllRound) {
-    Open("Mine/New");
-    Show({}, 400);
-    Draw({{-90, 0, -60}, {90, 0, -60}, {90, 0, 60}, {-90, 0, 60}, {-90, 0, -60}});
-    Do("click \"One way\"\nwait 0.1\npress Escape\npress Escape");
-    Click({0, 0, 60});
-    Do("click \"Traffic group mask\"\nwait 0.1\nclick \"Default\"\nwait 0.1\nclick \"Allowed\"\nwait 0.1\n"
-       "type \"Traffic group allowed\" \"Tram\"\npress Return\nclick \"Line from here\"\nwait 0.1\nclick \"Done\"\n"
-       "type \"Vehicle\" \"Train\"\npress Return\nwait 0.1");
-    const std::vector<TrafficPublicRoute*> lines = stage->FindAll<TrafficPublicRoute>();
-    ASSERT_EQ(lines.size(), 1);
-    for (const Ref<Path>& path : lines[0]->routes) EXPECT_TRUE(IsTrack(*path)) << "a piece of street is left";
 }
 
 TEST_F(Editing, ALargeRingIsClosedFromFarAway) {

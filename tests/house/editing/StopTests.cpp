@@ -1,3 +1,4 @@
+#include "city/road/RoadPicture.h"
 #include "city/road/RoadSegment.h"
 #include "city/run/CityRun.h"
 #include "city/traffic/Components.h"
@@ -247,6 +248,14 @@ TEST_F(Editing, ALineThatBeganAsAnEmptyObjectGetsBuses) {
     EXPECT_GE(Picked<TrafficPublicRoute>().Model(), 0);
 }
 
+int CountShelters(const CityRun& city) {
+    int shelters = 0;
+    Query<const MeshReference>(city.Entities()).Each([&](const MeshReference& drawn) {
+        shelters += drawn.Mesh == MeshNamed("Shelter");
+    });
+    return shelters;
+}
+
 TEST_F(Editing, ABusGoesRoundOnTheFirstStreetOfAnEmptyScene) {
     Open("Mine/New");
     Do("click \"Draw a street\"");
@@ -263,12 +272,30 @@ TEST_F(Editing, ABusGoesRoundOnTheFirstStreetOfAnEmptyScene) {
 
     CityRun city({.RoadsFile = "Mine/New", .Cars = 0});
     ASSERT_TRUE(city.Start());
-    int shelters = 0;
-    Query<const MeshReference>(city.Entities()).Each([&](const MeshReference& drawn) {
-        shelters += drawn.Mesh == MeshNamed("Shelter");
-    });
-    EXPECT_EQ(shelters, 2);
+    EXPECT_EQ(CountShelters(city), 2);
     EXPECT_EQ(ServedStops(city, /*seconds=*/120), 2u);
+}
+
+TEST_F(Editing, ARingThatIsClosedToCarsBecomesARailwayWithShelters) {
+    Open("Mine/New");
+    Show({}, 400);
+    Draw({{-90, 0, -60}, {90, 0, -60}, {90, 0, 60}, {-90, 0, 60}, {-90, 0, -60}});
+    Do("click \"One way\"\nwait 0.1\npress Escape\npress Escape");
+    Click({0, 0, 60});
+    Do("click \"Traffic group mask\"\nwait 0.1\nclick \"Default\"\nwait 0.1\nclick \"Allowed\"\nwait 0.1\n"
+       "type \"Traffic group allowed\" \"Tram\"\npress Return\nclick \"Line from here\"\nwait 0.1\nclick \"Done\"\n"
+       "type \"Vehicle\" \"Train\"\npress Return\nwait 0.1");
+    const std::vector<TrafficPublicRoute*> lines = stage->FindAll<TrafficPublicRoute>();
+    ASSERT_EQ(lines.size(), 1);
+    for (const Ref<Path>& path : lines[0]->routes) EXPECT_TRUE(IsTrack(*path)) << "a piece of street is left";
+
+    Do("press Escape\npress Escape");
+    Click({0, 0, 60});
+    Do("click \"Add a stop here\"\nclick \"Save\"\nsee \"Saved Mine/New\"");
+    stage.reset();
+    CityRun city({.RoadsFile = "Mine/New", .Cars = 0, .People = 20});
+    ASSERT_TRUE(city.Start());
+    EXPECT_EQ(CountShelters(city), 1);
 }
 
 TEST_F(Editing, AStopMovesAlongItsStreetAndLeavesItWhole) {
