@@ -1,10 +1,12 @@
 #pragma once
 
+#include "engine/physics/Righting.h"
 #include "game/rig/ChaseView.h"
 #include "game/vehicles/Vehicle.h"
 
 namespace engine {
 class MeshRenderer;
+class RigidBody;
 class WheelCollider;
 }  // namespace engine
 
@@ -61,12 +63,14 @@ private:
     void ReadSwitches();
     void SetParked(bool isParked);
     void Drive(float seconds);
+    void GetOffSide(RigidBody& body, float seconds);
     void Announce();
     void ShowWheels();
     void ShowLights();
 
     bool hasDriven_ = false, wantsHeadLights_ = false, wantsLightbar_ = false;
     bool slowsDown_ = false, isParked_ = false, slips_ = false;
+    Righting righting_;
     float spin_ = 0;  // radians, of the wheels
     Quat restOfSteeringWheel_ = Identity;
     double nextTick_ = 0, nextHorn_ = 0;

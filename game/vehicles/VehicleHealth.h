@@ -28,6 +28,7 @@ public:
     bool IsVehicle() const override { return true; }
     bool CanBeHarmed() const override { return !IsWreck(); }
 
+    bool LiesOnRoof() const;  // never true of what survives that
     // There are nine seconds to get out. On its roof a car catches fire, too.
     bool Burns() const { return !IsWreck() && (isOnFire || secondsOnRoof_ > SecondsToCatchFire); }
 

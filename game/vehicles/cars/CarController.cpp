@@ -14,6 +14,7 @@
 #include "game/screens/Attention.h"
 #include "game/vehicles/CarHorn.h"
 #include "game/vehicles/PlayerInteraction.h"
+#include "game/vehicles/VehicleHealth.h"
 #include "game/vehicles/VehicleSync.h"
 
 namespace game {
@@ -107,6 +108,8 @@ void CarController::Drive(float seconds) {
     const float brake = isBreaking || isParked_ ? breakForce : slowsDown_ ? breakForce * std::abs(verticalInput) : 0;
     body->SetDrag(verticalInput == 0 ? RollingOut : 0);
 
+    if (hasDriver) GetOffSide(*body, seconds);
+
     const float wanted = MostSteering(maxSteerAngle, std::abs(speed)) * horizontalInput;
     currentSteerAngle += std::clamp(wanted - currentSteerAngle, -TurnOfWheels * seconds, TurnOfWheels * seconds);
     for (const Ref<WheelCollider>& wheel : frontWheels) {
@@ -117,6 +120,14 @@ void CarController::Drive(float seconds) {
         wheel->SetMotorTorque(torque);
         wheel->SetBrakeTorque(brake);
     }
+}
+
+// There no wheel reaches the ground. On its roof it burns instead.
+void CarController::GetOffSide(RigidBody& body, float seconds) {
+    const VehicleHealth* health = Owner().Get<VehicleHealth>();
+    if (health && health->LiesOnRoof()) return;
+    const float speed = std::max(Length(body.Velocity()), Length(body.AngularVelocity()));
+    if (const auto roll = righting_.Step(body.Rotation(), speed, seconds)) body.SetAngularVelocity(*roll);
 }
 
 // Tyres roll only where they point, so a bumper that has met a wall or a corner would stay there until the car goes back. It

@@ -200,11 +200,16 @@ void VehicleHealth::Burn(float seconds) {
     else if (most < currentHealth) TakeDamage(currentHealth - most, AttackType::Exploded, Nobody);
 }
 
+// One that lies on its side hardly ever does so exactly.
+bool VehicleHealth::LiesOnRoof() const {
+    constexpr float OnSide = -0.1f;  // the height of its upwards axis
+    return !survivesRollingOver && Owner().Up().y < OnSide;
+}
+
 void VehicleHealth::OnFrame() {
     if (IsWreck()) return;
     const float seconds = GetStage().Time.Now().Delta;
-    const bool isOnRoof = !survivesRollingOver && Owner().Up().y < 0;
-    secondsOnRoof_ = isOnRoof ? secondsOnRoof_ + seconds : 0;
+    secondsOnRoof_ = LiesOnRoof() ? secondsOnRoof_ + seconds : 0;
     if (fire) fire->SetActive(Burns());
     if (!isServer()) return;
     if (Burns()) return Burn(seconds);

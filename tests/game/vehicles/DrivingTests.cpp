@@ -220,5 +220,25 @@ TEST_F(Driving, IsHardToTurnOver) {
     EXPECT_GT(leastUp, 0.9f);
 }
 
+TEST_F(Driving, GoesOnAfterFallingOnItsSide) {
+    for (const float degrees : {90.0f, -90.0f}) {
+        world.Server.Do([&] {
+            const Vec3 place = Car().Place()->Origin() + Vec3(0, 1.2f, Track);
+            Car().Owner().Get<NetworkTransform>()->Teleport(place, AngleAxis(degrees, Forward));
+        });
+        const auto up = [&] { return ann.Do([] { return Car().Owner().Up().y; }); };
+        world.Run(1);
+        EXPECT_NEAR(up(), 0, 0.1f);
+        world.Run(4);
+        EXPECT_GT(up(), 0.95f);
+        Press({Key::W});
+        world.Run(2);
+        EXPECT_GT(Speed(), 10);
+        Press({});
+        EXPECT_EQ(world.Server.Do([] { return *Car().Owner().Get<VehicleHealth>()->currentHealth; }), 100)
+            << "it isn't on its roof";
+    }
+}
+
 }  // namespace
 }  // namespace game
