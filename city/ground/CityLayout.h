@@ -38,6 +38,7 @@ struct Marking {
 
 // The middle line of a railway. It lies on whatever ground is there, or on a bridge.
 using Track = std::vector<Vec3>;
+std::vector<Footprint> KeptFreeFor(const Track& track);  // nothing else stands there
 
 // A part of the plane, some hundred metres wide. It is never streamed or culled.
 struct GroundTile {

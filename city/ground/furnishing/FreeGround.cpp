@@ -76,6 +76,8 @@ void FreeGround::ReserveBorders(const CityLayout& layout) {
         for (const GroundArea& area : tile.Areas) {
             if (area.Kind == AreaKind::Country) reserve(area.Outline);
         }
+        for (const Track& track : tile.Tracks)
+            for (const Footprint& piece : KeptFreeFor(track)) Reserve(piece);
     }
     for (const BlockLayout& block : layout.Blocks) {
         std::ranges::for_each(block.Land, reserve);

@@ -64,10 +64,8 @@ std::vector<Footprint> FindWays(std::span<SceneObject* const> roots) {
 FootprintGrid FindKeptFree(std::span<SceneObject* const> roots, std::span<const Track> tracks,
                            std::span<const Footprint> ways) {
     FootprintGrid keptFree;
-    for (const Track& track : tracks) {
-        for (size_t i = 1; i < track.size(); ++i)
-            keptFree.Add(Footprint::Around(Edge{FromAbove(track[i - 1]), FromAbove(track[i])}, TrackWidth));
-    }
+    for (const Track& track : tracks)
+        for (const Footprint& piece : KeptFreeFor(track)) keptFree.Add(piece);
     for (const Footprint& area : KeepFree::AreasIn(roots)) keptFree.Add(area);
     for (const Footprint& way : ways) keptFree.Add(way);
     for (const SceneObject* root : roots) {
@@ -252,6 +250,13 @@ GroundTile CountryAround(const Region& city, const Region& land) {
 }
 
 }  // namespace
+
+std::vector<Footprint> KeptFreeFor(const Track& track) {
+    std::vector<Footprint> pieces;
+    for (size_t i = 1; i < track.size(); ++i)
+        pieces.push_back(Footprint::Around(Edge{FromAbove(track[i - 1]), FromAbove(track[i])}, TrackWidth));
+    return pieces;
+}
 
 Footprint FootprintOf(const Solid& upright) {
     return {FromAbove(upright.Center), FromAbove(upright.Rotation * Right), FromAbove(upright.Half) + upright.Radius};

@@ -149,6 +149,20 @@ TEST_F(Hills, HaveRailwayBridgesThatCarryTheFootpaths) {
     for (const float z : {-4.6f, 4.6f}) EXPECT_TRUE(layout->HasBridgeAt({0, z}));
 }
 
+TEST_F(Hills, HaveNoHydrantsOnATrackBesideAStreet) {
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    DrawRailway({{-120, 0, 7}, {120, 0, 7}});
+    const std::span<SceneObject* const> roots = stage.ActiveScene().Roots();
+    const std::optional<CityLayout> layout = CityLayout::Of(roots);
+    ASSERT_TRUE(layout);
+    Furnisher furnisher(&*layout, roots, stage.Create("Junctions"));
+    for (int i = 0; i < 20; ++i) {
+        const std::optional<Spot> spot = furnisher.TakeSpot({});
+        ASSERT_TRUE(spot);
+        EXPECT_LT(spot->Position.z, 4);
+    }
+}
+
 TEST_F(Hills, HaveNoBenchesThatSinkIntoABank) {
     Draw({{-100, 0, 0}, {100, 0, 0}});
     const std::span<SceneObject* const> roots = stage.ActiveScene().Roots();
