@@ -13,7 +13,9 @@ KeptEnd::KeptEnd(TrafficNode& end)
       isLocked_(end.lockPathAutoCreation),
       hasLostStreet_(end.hasLostStreet),
       leadsOn_(EndOfStreet(end)),
-      neighbourLeadsHere_(Neighbour && EndOfStreet(*Neighbour) == &end) {}
+      neighbourLeadsHere_(Neighbour && EndOfStreet(*Neighbour) == &end) {
+    if (Neighbour) lanesBetween_.emplace(end, *Neighbour);
+}
 
 void KeptEnd::GiveTo(TrafficNode& end) const {
     end.Role() = role_;
@@ -27,6 +29,7 @@ void KeptEnd::GiveTo(TrafficNode& end) const {
         end.lockPathAutoCreation = isLocked_ && !leadsOn_;
         Neighbour->lockPathAutoCreation = neighbourIsLocked && !neighbourLeadsHere_;
         roads->Join(end, *Neighbour);
+        lanesBetween_->GiveTo({&end, Neighbour.Get()});
         Neighbour->lockPathAutoCreation = neighbourIsLocked;
     }
     end.lockPathAutoCreation = isLocked_;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/road/LaneRules.h"
 #include "city/road/RoadTypes.h"
 #include "engine/base/Maths.h"
 #include "engine/scene/Object.h"
@@ -20,6 +21,7 @@ struct KeptEnd {
 private:
     std::tuple<TrafficNodeType, float, float, float> role_;
     Quat look_;
+    std::optional<LaneRules> lanesBetween_;  // the end and its neighbour
     bool isLocked_, hasLostStreet_, leadsOn_, neighbourLeadsHere_;
 };
 

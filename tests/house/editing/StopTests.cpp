@@ -287,11 +287,12 @@ TEST_F(Editing, ARingThatIsClosedToCarsBecomesARailwayWithShelters) {
        "type \"Vehicle\" \"Train\"\npress Return\nwait 0.1");
     const std::vector<TrafficPublicRoute*> lines = stage->FindAll<TrafficPublicRoute>();
     ASSERT_EQ(lines.size(), 1);
-    for (const Ref<Path>& path : lines[0]->routes) EXPECT_TRUE(IsTrack(*path)) << "a piece of street is left";
-
     Do("press Escape\npress Escape");
     Click({0, 0, 60});
-    Do("click \"Add a stop here\"\nclick \"Save\"\nsee \"Saved Mine/New\"");
+    Do("click \"Add a stop here\"");
+    for (const Ref<Path>& path : lines[0]->routes) EXPECT_TRUE(IsTrack(*path)) << "a piece of street is left";
+
+    Do("click \"Save\"\nsee \"Saved Mine/New\"");
     stage.reset();
     CityRun city({.RoadsFile = "Mine/New", .Cars = 0, .People = 20});
     ASSERT_TRUE(city.Start());
