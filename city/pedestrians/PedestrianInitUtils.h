@@ -57,6 +57,7 @@ struct ParkingSpawnData {
     uint32_t Seed = 0;
     Entity SpawnPointEntity;                  // a pedestrian node
     std::optional<Vec3> CustomSpawnPosition;  // none: that of the node
+    std::optional<Vec3> Past;                 // a place that he passes on his way
 };
 
 // Somebody gets out of a vehicle, and walks to a neighbour of the node. Null in a scene without people, and for a node that is

@@ -133,6 +133,12 @@ Entity ParkingSpawnHelper::Spawn(CommandBuffer& commands, const EntityManager& e
          .Seed = data.Seed,
          .Skin = PedestrianInitUtils::DrawSkin(entities, {}, from, data.Seed, *settings->Config)},
         *settings->Config);
+    if (data.Past && entities.Has<PathLocalAvoidanceEnabledTag>(prefab->PrefabEntity)) {  // as on a way round a car
+        commands.Set(pedestrian, NavAgentComponent{.HasPath = 1, .PathEndPosition = to});
+        commands.Set(pedestrian, NavAgentSteeringComponent{*data.Past, 1});
+        commands.Switch<PathLocalAvoidanceEnabledTag>(pedestrian, true);
+        commands.Switch<EnabledNavigationTag>(pedestrian, true);
+    }
     return pedestrian;
 }
 

@@ -15,7 +15,8 @@ namespace {
 
 struct WayOut {
     Vec3 Door;
-    Entity Station;  // null: the stop has none
+    std::optional<Vec3> Clear;  // of a train: out of its reach
+    Entity Station;             // null: the stop has none
 };
 
 }  // namespace
@@ -53,9 +54,11 @@ struct TrafficPublicExitPedestrianSystem : System {
         if (!PedestrianInitUtils::HasRoomForPassengers(Entities())) return;
         const std::optional<WayOut> way = FindWayOut(car, GetRandomGen(now, car.Index, stillToGo));
         if (!way) return;
-        const Entity person = ParkingSpawnHelper::Spawn(
-            commands, Entities(),
-            {.Seed = GetSeed(now, car.Index, stillToGo), .SpawnPointEntity = way->Station, .CustomSpawnPosition = way->Door});
+        const Entity person = ParkingSpawnHelper::Spawn(commands, Entities(),
+                                                        {.Seed = GetSeed(now, car.Index, stillToGo),
+                                                         .SpawnPointEntity = way->Station,
+                                                         .CustomSpawnPosition = way->Door,
+                                                         .Past = way->Clear});
         if (person && sounds_ && soundIds_) sounds_->PlayOneShot(soundIds_->ExitTramSoundId, way->Door);
     }
 
@@ -79,7 +82,11 @@ struct TrafficPublicExitPedestrianSystem : System {
         const VehicleEntryElement& door = doors[random.NextInt(0, static_cast<int>(doors.size()))];
         const auto* place = Entities().TryGet<LocalToWorld>(door.EntryPointEntity);
         if (!place) return std::nullopt;
-        return WayOut{place->Position, FindStation(car, door, place->Position)};
+        WayOut way{.Door = place->Position, .Station = FindStation(car, door, place->Position)};
+        constexpr float Swing = 1.5f;  // metres by which the end of a wagon that leaves a bend may reach farther out
+        const Vec3 out = Entities().Get<LocalToWorld>(car).Right() * (door.RightSide ? Swing : -Swing);
+        if (Entities().Has<TrainComponent>(car)) way.Clear = way.Door + out;
+        return way;
     }
 
     // The nearest one of the stop on the door's side of the vehicle, or else on the other one.
@@ -102,10 +109,10 @@ struct TrafficPublicExitPedestrianSystem : System {
     }
 
     bool IsBarred(const WayOut& way) const {
-        constexpr float Radius = 0.5f;  // metres
+        constexpr float Radius = 1;  // metres
         const auto* station = Entities().TryGet<LocalToWorld>(way.Station);
-        return station && carGrid_ && walking_ &&
-               LocalAvoidance::MeetsCar(*carGrid_->Cars, *walking_, way.Door, {station->Position}, Radius);
+        return way.Clear && station && carGrid_ && walking_ &&
+               LocalAvoidance::MeetsCar(*carGrid_->Cars, *walking_, *way.Clear, {station->Position}, Radius);
     }
 };
 SYSTEM(TrafficPublicExitPedestrianSystem)

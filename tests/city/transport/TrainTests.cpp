@@ -81,13 +81,14 @@ TEST(Trains, LetNobodyOutWhereTheTrainBarsTheWayToThePlatform) {
     TestStreet street;
     TransportInitializer::CreateSystems(GeneralSettingDataSimulation());
     EntityManager& entities = street.Entities;
-    const Entity left = street.Node({-4, 0, 0}), right = street.Node({4, 0, 0}), stop = entities.Create(LocalTransform());
+    const Entity left = street.Node({-4, 0, 8}), right = street.Node({4, 0, 8}), stop = entities.Create(LocalTransform());
     for (const Entity platform : {left, right})
         entities.AddBuffer<ConnectedPedestrianNodeElement>(stop).Add({.PedestrianNodeEntity = platform});
 
     const Entity head = street.Car({0, 0, 0}), wagon = street.Car({-3.5f, 0, -4}, LookRotation(Right));
     entities.Add(head, TrafficNodeLinkedComponent{.LinkedPlace = stop});
     entities.Add(wagon, TrafficWagonComponent{.OwnerEntity = head});
+    entities.Add(head, TrainComponent{.IsParent = true});
     entities.Add(wagon, TrainComponent{.NextEntity = head});
     for (const Entity car : {head, wagon}) {
         const Vec3 door = entities.Get<LocalToWorld>(car).ToWorld(Right * 1.6f);
@@ -103,6 +104,10 @@ TEST(Trains, LetNobodyOutWhereTheTrainBarsTheWayToThePlatform) {
     people.Each([&](const LocalTransform& at, const DestinationComponent& aim) {
         EXPECT_LT(Distance(at.Position, {1.6f, 0, 0}), 0.1f) << "not at the door of the head";
         EXPECT_EQ(aim.DestinationNode, right);
+    });
+    street.Run(2);
+    people.Each([&](const LocalTransform& at, const DestinationComponent&) {
+        EXPECT_GT(at.Position.x, 2.8f) << "not yet clear of the wagons, which swing out";
     });
 }
 
