@@ -45,7 +45,7 @@ bool SweptGround::Reaches(const Vec3& place, float metres) const {
 // Metres that a car keeps from all others at least. On springs, it keeps to its way less exactly.
 static float BerthOf(const WayRoundRoad& road, Entity car, bool hasSetOut) {
     const bool hasSprings = road.Entities.Has<TrafficCustomPhysicsTag>(car) || road.Entities.Has<SceneAdapterComponent>(car);
-    return (hasSetOut ? 0.03f : 0.07f) * (hasSprings ? 3 : 1);
+    return (hasSetOut ? 0.02f : 0.04f) * (hasSprings ? 5 : 1);
 }
 
 OnSweptGround FindOnSweptGround(const WayRoundRoad& road, Entity car, const SweptGround& ground, bool hasSetOut) {
