@@ -119,7 +119,7 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
         if (field == "connectedLaneIndex") KeepToLanesOfEnd(*path);
         PathHelper::PutEndsOnLanes(*path);
         if (field == "pathSpeedLimit") path->ResetSpeedLimit();
-        if (creator && !path->IsExternal() && field.starts_with("trafficGroupMask")) GiveGroupsToRing(*creator);
+        if (creator && !path->IsExternal() && field.starts_with("trafficGroupMask")) GiveGroupsOn(*creator);
     } else if (auto* line = dynamic_cast<TrafficPublicRoute*>(&component)) {
         LinePen::AfterChange(*line, field);
     }

@@ -23,14 +23,23 @@ std::vector<DrawnEnd> RestOfRing(const RoadSegmentCreator& street) {
     return {};
 }
 
-void GiveGroupsToRing(RoadSegmentCreator& street) {
-    std::vector<DrawnEnd> ring = RestOfRing(street);
-    if (ring.empty()) return;
+static void GiveGroupsToRing(RoadSegmentCreator& street, std::vector<DrawnEnd> ring) {
     ring.insert(ring.begin(), DrawnEnd::BothOf(street)[0]);
     std::vector<const TrafficNode*> nodes;
     for (const DrawnEnd& part : ring) nodes.insert(nodes.end(), {&part.Node(), &part.Far().Node()});
     nodes.push_back(nodes.front());
     LaneRules(*nodes[0], *nodes[1]).GiveGroupsTo(nodes);
+}
+
+void GiveGroupsOn(RoadSegmentCreator& street) {
+    if (!street.drawnStreet.CustomPath()) return;
+    if (const std::vector<DrawnEnd> rest = RestOfRing(street); !rest.empty()) return GiveGroupsToRing(street, rest);
+    for (const DrawnEnd& end : DrawnEnd::BothOf(street)) {
+        const std::optional<DrawnEnd> next = DrawnEnd::Of(NeighbourOf(end.Node()));
+        if (!next) continue;
+        const LaneRules own(end.Far().Node(), end.Node());
+        if (own.AreForSame(LaneRules(next->Node(), next->Far().Node()))) own.GiveGroupsTo({&end.Node(), &next->Node()});
+    }
 }
 
 // The place where a street goes on as the next one moves so many metres into that, if it is no stop.

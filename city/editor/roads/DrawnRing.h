@@ -11,8 +11,9 @@ namespace city {
 // is part of none.
 std::vector<DrawnEnd> RestOfRing(const RoadSegmentCreator& street);
 
-// Who may drive in the lanes of this street may do so all round its ring, also in the short piece that closes it.
-void GiveGroupsToRing(RoadSegmentCreator& street);
+// Who may drive in the lanes of this street may do so all round its ring, also in the short piece that closes it. Elsewhere,
+// the lanes that lead on to a street for the same vehicles are for those, too.
+void GiveGroupsOn(RoadSegmentCreator& street);
 
 // A ring has no end where one of its streets goes on as the next. That lies elsewhere afterwards, so that a stop fits at this
 // place in the street.

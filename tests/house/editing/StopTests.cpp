@@ -276,14 +276,18 @@ TEST_F(Editing, ABusGoesRoundOnTheFirstStreetOfAnEmptyScene) {
     EXPECT_EQ(ServedStops(city, /*seconds=*/120), 2u);
 }
 
+const std::string CloseToCars =
+    "click \"Traffic group mask\"\nwait 0.1\nclick \"Default\"\nwait 0.1\nclick \"Allowed\"\nwait 0.1\n"
+    "type \"Traffic group allowed\" \"Tram\"\npress Return\n";
+
 TEST_F(Editing, ARingThatIsClosedToCarsBecomesARailwayWithShelters) {
     Open("Mine/New");
     Show({}, 400);
     Draw({{-90, 0, -60}, {90, 0, -60}, {90, 0, 60}, {-90, 0, 60}, {-90, 0, -60}});
     Do("click \"One way\"\nwait 0.1\npress Escape\npress Escape");
     Click({0, 0, 60});
-    Do("click \"Traffic group mask\"\nwait 0.1\nclick \"Default\"\nwait 0.1\nclick \"Allowed\"\nwait 0.1\n"
-       "type \"Traffic group allowed\" \"Tram\"\npress Return\nclick \"Line from here\"\nwait 0.1\nclick \"Done\"\n"
+    Do(CloseToCars +
+       "click \"Line from here\"\nwait 0.1\nclick \"Done\"\n"
        "type \"Vehicle\" \"Train\"\npress Return\nwait 0.1");
     const std::vector<TrafficPublicRoute*> lines = stage->FindAll<TrafficPublicRoute>();
     ASSERT_EQ(lines.size(), 1);
@@ -297,6 +301,21 @@ TEST_F(Editing, ARingThatIsClosedToCarsBecomesARailwayWithShelters) {
     CityRun city({.RoadsFile = "Mine/New", .Cars = 0, .People = 20});
     ASSERT_TRUE(city.Start());
     EXPECT_EQ(CountShelters(city), 1);
+}
+
+TEST_F(Editing, BothPiecesOfAStreetAndWhatLiesBetweenAreClosedToCars) {
+    Open("Mine/New");
+    Show({}, 300);
+    Draw({{-90, 0, 0}, {90, 0, 0}});
+    Do("click \"One way\"\nwait 0.1\npress Escape\npress Escape");
+    Click({15, 0, 0});
+    Do("click \"Add a stop here\"\npress Escape\npress Escape");
+    for (const float x : {-60, 30}) {
+        Click({x, 0, 0});
+        Do(CloseToCars + "press Escape\npress Escape");
+    }
+    const std::vector<Path*> lanes = stage->FindAll<Path>();
+    EXPECT_EQ(std::ranges::count(lanes, TrafficGroupType::Tram, &Path::TrafficGroup), 3);
 }
 
 TEST_F(Editing, AStopMovesAlongItsStreetAndLeavesItWhole) {
