@@ -108,12 +108,14 @@ std::optional<WayRound> FindWayPast(const WayRoundRoad& road, const StreetAhead&
     return way;
 }
 
-// Where a car in its lane has to turn out again for one that keeps to no path.
+// Where a car in its lane has to turn out again for one that keeps to no path, or for a driver who stands there and faces it.
 static float FindNextStanding(const WayRoundRoad& road, const StreetAhead& street, const Vec3& size, float from) {
     constexpr float Sight = 60;
+    const Vec3 ahead = street.At(from).Ahead;
     float next = EndlessRoom;
     road.AllCars.Near(street.At(from).Position, Sight, [&](const CarHashEntityComponent& other) {
-        if (road.Entities.Has<TrafficTag>(other.Entity) && road.Entities.IsOn<AliveTag>(other.Entity)) return false;
+        const bool keepsToPath = road.Entities.Has<TrafficTag>(other.Entity) && road.Entities.IsOn<AliveTag>(other.Entity);
+        if (keepsToPath && (!road.HasStopped(other.Entity) || Dot(other.Rotation * Forward, ahead) > 0)) return false;
         const StretchTaken taken = FindStretchOf(street, other.Position, other.Rotation, other.BoundsSize);
         if (IsInLane(taken, size) && taken.To > from) next = std::min(next, FindLastPlaceToStop(size, taken));
         return false;

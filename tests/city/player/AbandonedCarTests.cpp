@@ -1159,6 +1159,26 @@ TEST(PlayerCars, LeftAcrossOneLaneArePassedFromBothSides) {
     EXPECT_TRUE(scene.RunUntil(60, havePassed));
 }
 
+// The other driver would get past the car, but then stand face to face with the first one, who stands half in his lane.
+TEST(PlayerCars, LeftBeforeADriverWhoIsHalfInTheOtherLaneLeadNobodyTowardsHim) {
+    LeftCarScene scene(WorldSimulationType::HybridScene, 0);
+    const PathGraph& graph = scene.Graph;
+    const int street = scene.FindStreet();
+    const float middle = graph.GetPathData(street).PathLength / 2;
+    const PositionOnRoad at = graph.GetPositionOnRoad(street, middle);
+    scene.LeaveCar(at, {-1.2f, -20});
+    scene.PutAt(scene.Beside(at, 12));
+    const Entity first = scene.SendCar(street, middle - 12);
+    const float speed = scene.SetTopSpeed(first, 0);
+    PutCar(scene.Entities(), first, {scene.Beside(at, -2.6f) - at.Direction * 12.0f, LookRotation(at.Direction)});
+    scene.City.Run(3);
+    const Entity second = scene.SendCar(graph.GetPathData(street).OncomingLane, middle - 15);
+    scene.City.Run(45);
+    EXPECT_GT(scene.MetresPast(at, second), 12);
+    scene.SetTopSpeed(first, speed);
+    EXPECT_TRUE(scene.RunUntil(60, [&] { return scene.MetresPast(at, first) > 10 && scene.MetresPast(at, second) < -20; }));
+}
+
 // It has room in its lane, and a lorry right behind it has not. The lorry waits for a driver on the other side.
 TEST(PlayerCars, LeftOnTheLineInTheMiddleKeepNoCarBeforeALorry) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
