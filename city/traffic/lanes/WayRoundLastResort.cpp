@@ -218,7 +218,8 @@ static std::vector<FreeWaySearch::Aim> FindAims(const WayRoundRoad& road, Entity
     std::vector<FreeWaySearch::Aim> aims;
     for (float along = here + ToChangeOver; along < std::min(behind + Most, last - AtLine); along += Step) {
         const StreetAhead::Spot spot = route.At(along);
-        const bool isBefore = along<behind, isAtLine = along> last - BeforeLine;
+        const bool isBefore = along < behind;
+        const bool isAtLine = along > last - BeforeLine;
         if (!isBefore && (!isAtLine || spot.Path == road.PathOf(car))) aims.push_back({spot.Position, spot.Ahead, spot.Path});
         if (keepsRoute || isAtLine) continue;
         for (const int beside : road.Graph.GetParallelPaths(spot.Path)) {
