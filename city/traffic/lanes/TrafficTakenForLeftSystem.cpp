@@ -16,14 +16,6 @@ namespace {
 constexpr float Near = 14;      // metres
 constexpr float Patience = 15;  // seconds
 
-// Whether the other one stands just before its bonnet, and faces the same way.
-bool IsNextInQueue(const CarHashEntityComponent& car, const CarHashEntityComponent& other) {
-    const Vec3 offset = Conjugate(car.Rotation) * (other.Position - car.Position);
-    return offset.z > 0 && offset.z - (car.BoundsSize.z + other.BoundsSize.z) / 2 < Near &&
-           std::abs(offset.x) < (car.BoundsSize.x + other.BoundsSize.x) / 2 &&
-           Dot(car.Rotation * Forward, other.Rotation * Forward) > 0;
-}
-
 }  // namespace
 
 // Somebody who keeps to no path, such as the player, may sit in his car in a lane for ever, or stand there on foot. Those
@@ -122,7 +114,7 @@ struct TrafficTakenForLeftSystem : System {
         cars_->Cars->Near(stranger.Position, Near + LongestCar, [&](const CarHashEntityComponent& car) {
             const auto* stuck = Entities().TryGet<const TrafficStuckInfoComponent>(car.Entity);
             if (!stuck || !Entities().Has<HasDriverTag>(car.Entity)) return false;
-            isInQueue |= IsNextInQueue(stranger, car);
+            isInQueue |= IsRightBehind(stranger, car, Near);
             isAwaited |= stuck->HeldSeconds > Patience &&
                          WaitsFor(stranger.Entity, Entities().Get<const TrafficObstacleComponent>(car.Entity),
                                   Entities().TryGet<const TrafficRaycastObstacleComponent>(car.Entity));

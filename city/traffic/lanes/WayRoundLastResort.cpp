@@ -78,16 +78,13 @@ void WayRoundLastResort::NoteWaiting(const WayRoundRoad& road) {
 
 // Whoever stands before him in his lane goes first, unless that one has found no way, such as a bus.
 bool WayRoundLastResort::IsNext(const WayRoundRoad& road, const Waiting& one) const {
-    constexpr float Gap = 10, Beside = 1.5f;  // metres
-    const LocalTransform at = road.Entities.Get<const LocalTransform>(one.Car);
-    const float length = road.SizeOf(one.Car).z;
+    constexpr float Gap = 10;  // metres
+    const LocalTransform& at = road.Entities.Get<const LocalTransform>(one.Car);
+    const CarHashEntityComponent car{
+        .Entity = one.Car, .Position = at.Position, .Rotation = at.Rotation, .BoundsSize = road.SizeOf(one.Car)};
     return !road.AllCars.Near(at.Position, Gap + LongestCar, [&](const CarHashEntityComponent& other) {
-        const Vec3 offset = Conjugate(at.Rotation) * (other.Position - at.Position);
-        const float gap = offset.z - (length + other.BoundsSize.z) / 2;
-        const bool isAhead = other.Entity != one.Car && offset.z > 0 && gap < Gap && std::abs(offset.x) < Beside &&
-                             Dot(other.Rotation * Forward, at.Forward()) > 0;
-        if (!isAhead || road.FindLeft(other.Entity) || !road.Entities.Has<TrafficStuckInfoComponent>(other.Entity) ||
-            !road.Entities.Has<HasDriverTag>(other.Entity))
+        if (!IsRightBehind(car, other, Gap) || road.FindLeft(other.Entity) ||
+            !road.Entities.Has<TrafficStuckInfoComponent>(other.Entity) || !road.Entities.Has<HasDriverTag>(other.Entity))
             return false;
         const Waiting* ahead = FindWaiting(other.Entity);
         return !ahead || ahead->Fails == 0;

@@ -107,6 +107,13 @@ int WayRoundRoad::StreetBehind(Entity car) const {
     return FindStreetBefore(Graph, lane, Graph.GetPathData(lane).PathLength - toEnd, RoomBehindCars);
 }
 
+bool IsRightBehind(const CarHashEntityComponent& car, const CarHashEntityComponent& other, float gap) {
+    const Vec3 offset = Conjugate(car.Rotation) * (other.Position - car.Position);
+    return offset.z > 0 && offset.z - (car.BoundsSize.z + other.BoundsSize.z) / 2 < gap &&
+           std::abs(offset.x) < (car.BoundsSize.x + other.BoundsSize.x) / 2 &&
+           Dot(car.Rotation * Forward, other.Rotation * Forward) > 0;
+}
+
 bool IsInLane(const StretchTaken& taken, const Vec3& size) {
     const float reach = size.x / 2 + CastMargin;
     return taken.Left > -reach && taken.Right < reach;

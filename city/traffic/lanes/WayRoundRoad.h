@@ -65,6 +65,9 @@ struct WayRoundRoad {
     Vec3 SizeOf(Entity car) const { return Entities.Get<const BoundsComponent>(car).Size; }
 };
 
+// Whether a car stands behind another one that faces the same way, with no larger gap between the two.
+bool IsRightBehind(const CarHashEntityComponent& car, const CarHashEntityComponent& other, float gap);
+
 // Metres from a car that was left to the first one behind it, which may be a bus before a wide crossing.
 constexpr float FarthestInQueue = 70;
 
