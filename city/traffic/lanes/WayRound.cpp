@@ -191,7 +191,9 @@ static float MetresAside(const Vec3& size, const StretchTaken& taken) {
     return std::max(aside + swing, 0.0f);
 }
 
-std::optional<float> FindMetresInLane(const Vec3& size, const StretchTaken& taken) {
+// How far a car has to keep aside in its lane, to pass the other one without the oncoming lane. Above 0: towards that. None:
+// there is no room for it.
+static std::optional<float> FindMetresInLane(const Vec3& size, const StretchTaken& taken) {
     constexpr float Space = 0.45f, FromEdge = 0.1f;  // metres, of the other car and of the lane
     constexpr float InCrossing = 3.5f;               // the width of a lane where none is drawn
     const float width = taken.LaneWidth > 0 ? taken.LaneWidth : InCrossing;

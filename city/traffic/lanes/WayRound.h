@@ -71,10 +71,6 @@ struct StretchTaken {
 };
 StretchTaken FindStretchOf(const StreetAhead& street, const Vec3& position, const Quat& rotation, const Vec3& size);
 
-// How far a car has to keep aside in its lane, to pass the other one without the oncoming lane. Above 0: towards that. None:
-// there is no room for it.
-std::optional<float> FindMetresInLane(const Vec3& size, const StretchTaken& taken);
-
 // How far a car may go before it is too near to get round the other one.
 float FindLastPlaceToTurnOut(const Vec3& size, const StretchTaken& taken);
 // That a car needs on a straight street, to come so far aside.
