@@ -13,7 +13,8 @@ constexpr Advertisement Advertisements[] = {
     {"house-interstitial", "menu", "directions_car", "The test track is open day and night. Bring a car that can take a bend.",
      3},
     {"house-interstitial", "match", "sports_esports", "Eight players, one dock. Meet the others in a match tonight.", 3},
-    {"house-rewarded", "menu", "tram", "Line 1 runs every few minutes. It can't steer round you, so look out on the rails.", 5, 25},
+    {"house-rewarded", "menu", "tram", "Line 1 runs every few minutes. It can't steer round you, so look out on the rails.", 5,
+     25},
     {"house-native", "menu", "construction", "New streets are being built every day. Lay some yourself in the tile game.", 0},
 };
 
