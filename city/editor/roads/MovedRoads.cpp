@@ -158,7 +158,7 @@ void RoadTools::MoveSegment(RoadSegmentCreator& segment, const Vec3& offset) {
     MoveWhole(segment, offset);
     std::vector<Vec3> places;
     for (const TrafficNode* end : ends) places.push_back(end->Owner().Position() + offset);
-    LiftStreets(ends, offset.y);
+    LiftStreets(ends, offset.y, &segment);
     for (size_t i = 0; i < ends.size(); ++i) {
         RoadSegmentCreator& street = *CreatorOf(*ends[i]);
         if (street.HasParkingPlaces()) continue;  // it is led to the junction once that is let go

@@ -64,25 +64,31 @@ void PullEndTo(RoadSegmentCreator& street, TrafficNode& end, const Vec3& place) 
     if (risesEvenly && before.front().y != before.back().y) RiseEvenly(street);
 }
 
-// The ends by which one comes to the streets that go on from the end that is raised.
-static std::vector<DrawnEnd> StreetsBehind(const TrafficNode& raised) {
+static bool LeadsTo(const RoadSegmentCreator* segment, const DrawnEnd& street) {
+    const TrafficNode* next = segment ? NeighbourOf(street.Far().Node()) : nullptr;
+    return next && next->Owner().IsBelow(segment->Owner());
+}
+
+// The ends by which one comes to the streets that go on from the end that is raised, up to the segment that was raised itself.
+static std::vector<DrawnEnd> StreetsBehind(const TrafficNode& raised, const RoadSegmentCreator* segment) {
     std::vector<DrawnEnd> streets;
     for (auto end = DrawnEnd::WithoutPlaces(&raised); end; end = DrawnEnd::WithoutPlaces(NeighbourOf(end->Far().Node()))) {
         const auto isSame = [&](const DrawnEnd& one) { return &one.Street() == &end->Street(); };
         if (std::ranges::any_of(streets, isSame)) break;
         streets.push_back(*end);
+        if (LeadsTo(segment, *end)) break;
     }
     return streets;
 }
 
-void LiftStreets(const std::vector<TrafficNode*>& ends, float metres) {
+void LiftStreets(const std::vector<TrafficNode*>& ends, float metres, const RoadSegmentCreator* segment) {
     if (metres == 0) return;
     std::set<const TrafficNode*> lifted;
     for (TrafficNode* end : ends) {
-        const std::vector<DrawnEnd> streets = lifted.contains(end) ? std::vector<DrawnEnd>() : StreetsBehind(*end);
+        const std::vector<DrawnEnd> streets = lifted.contains(end) ? std::vector<DrawnEnd>() : StreetsBehind(*end, segment);
         if (streets.empty()) continue;
         const TrafficNode* farEnd = &streets.back().Far().Node();
-        const bool isLoop = std::ranges::find(ends, farEnd) != ends.end();
+        const bool isLoop = LeadsTo(segment, streets.back());
         float whole = 0, way = 0;
         for (const DrawnEnd& first : streets) whole += PathHelper::LengthOf(first.LineFrom());
         for (const DrawnEnd& first : streets) {

@@ -16,8 +16,9 @@ class TrafficNode;
 // A street that rose evenly still does.
 void PullEndTo(RoadSegmentCreator& street, TrafficNode& end, const Vec3& place);
 
-// Raises these ends of drawn streets. Behind each of them the height is spread over the whole way to the next junction, and a
-// loop between two of them rises as a whole. Streets with parking places stay as they are.
-void LiftStreets(const std::vector<TrafficNode*>& ends, float metres);
+// Raises these ends of drawn streets. Behind each of them the height is spread over the whole way to the next junction. They
+// may follow a segment that was raised already, and then a loop that leads back to it rises as a whole. Streets with parking
+// places stay as they are.
+void LiftStreets(const std::vector<TrafficNode*>& ends, float metres, const RoadSegmentCreator* segment = nullptr);
 
 }  // namespace city

@@ -120,6 +120,36 @@ TEST_F(Editing, ARingIsAsItWasDrawnOnceItIsDraggedBack) {
     }
 }
 
+TEST_F(Editing, ARingIsRaisedAsAWhole) {
+    const std::vector<Vec3> round{{-105, 0, -80}, {105, 0, -80}, {105, 0, 80}, {-105, 0, 80}, {-105, 0, -80}};
+    const std::vector<Vec3> half{round[0], round[1], round[2]}, otherHalf{round[2], round[3], round[0]};
+    using Streets = std::vector<std::vector<Vec3>>;
+    for (const Streets& ring : {Streets{round}, Streets{half, otherHalf}}) {
+        SCOPED_TRACE(ring.size());
+        Open("Mine/New");
+        Show({0, 0, 0}, 450);
+        for (const std::vector<Vec3>& street : ring) Draw(street);
+        Do("press Escape");
+        Click({60, 0, -80});
+        Do("click \"Add a stop here\"\npress Escape");
+        ASSERT_EQ(OpenEnds(), 0);
+        const auto expectHeight = [&](float height) {
+            for (const Path* path : stage->FindAll<Path>()) {
+                for (const Vec3& point : path->WaypointPositions())
+                    ASSERT_NEAR(point.y, height, 0.01f) << point.x << " " << point.z;
+            }
+        };
+        RoadSegmentCreator& street = *stage->FindFirst<RoadSegmentCreator>();
+        view->Pick(&street);
+        Do("wait 0.05");
+        const Vec3 place = PlaceOf(street);
+        Set("Position", fmt::format("{} 8 {}", place.x, place.z));
+        expectHeight(8);
+        Do("press Control Z");
+        expectHeight(0);
+    }
+}
+
 TEST_F(Editing, ARoundaboutStaysClosedWhenAStreetJoinsIt) {
     Open("Mine/New");
     Show({0, 0, 0}, 300);
