@@ -8,10 +8,14 @@ namespace city {
 
 static Vec3 MiddleOf(std::span<const Vec3> line) { return PathHelper::PointAlong(line, PathHelper::LengthOf(line) / 2); }
 
+// Also where the first line lies ahead of the other one, such as beside the short piece that closes a ring.
 static bool RunsAlong(std::span<const Vec3> line, std::span<const Vec3> other) {
-    constexpr float Step = 1;  // metre
-    const Vec3 ahead = PathHelper::PointAlong(line, PathHelper::LengthOf(line) / 2 + Step);
-    return PathHelper::MetresAlong(other, ahead) > PathHelper::MetresAlong(other, MiddleOf(line));
+    const Vec3 middle = MiddleOf(line);
+    const auto wayBeside = [&](std::span<const Vec3> points) {
+        const int stretch = PathHelper::NearestStretch(points, middle);
+        return points[stretch + 1] - points[stretch];
+    };
+    return Dot(wayBeside(line), wayBeside(other)) > 0;
 }
 
 KeptStretches::KeptStretches(const StreetCourse& course) {
