@@ -37,4 +37,7 @@ private:
     std::vector<Rule> rules_;
 };
 
+// The lanes between the ends of two drawn streets that are for the same vehicles are for those, too.
+void CloseGapToOthers(const TrafficNode& end, const TrafficNode& next);
+
 }  // namespace city

@@ -34,12 +34,8 @@ static void GiveGroupsToRing(RoadSegmentCreator& street, std::vector<DrawnEnd> r
 void GiveGroupsOn(RoadSegmentCreator& street) {
     if (!street.drawnStreet.CustomPath()) return;
     if (const std::vector<DrawnEnd> rest = RestOfRing(street); !rest.empty()) return GiveGroupsToRing(street, rest);
-    for (const DrawnEnd& end : DrawnEnd::BothOf(street)) {
-        const std::optional<DrawnEnd> next = DrawnEnd::Of(NeighbourOf(end.Node()));
-        if (!next) continue;
-        const LaneRules own(end.Far().Node(), end.Node());
-        if (own.AreForSame(LaneRules(next->Node(), next->Far().Node()))) own.GiveGroupsTo({&end.Node(), &next->Node()});
-    }
+    for (const DrawnEnd& end : DrawnEnd::BothOf(street))
+        if (const TrafficNode* next = NeighbourOf(end.Node())) CloseGapToOthers(end.Node(), *next);
 }
 
 // The place where a street goes on as the next one moves so many metres into that, if it is no stop.

@@ -1,5 +1,6 @@
 #include "city/road/LaneRules.h"
 
+#include "city/road/DrawnEnd.h"
 #include "city/road/Path.h"
 #include "city/road/TrafficNode.h"
 #include "city/road/segments/StreetBend.h"
@@ -89,6 +90,13 @@ bool LaneRules::LetThrough(const LaneRules& street) const {
         const std::optional<Rule> before = street.Find(rule.IsForward, rule.Lane);
         return !before || (GroupsWithoutTrams(before->Mask) & ~rule.Mask.GetValue()) == TrafficGroupType{};
     });
+}
+
+void CloseGapToOthers(const TrafficNode& end, const TrafficNode& next) {
+    const std::optional<DrawnEnd> street = DrawnEnd::Of(&end), other = DrawnEnd::Of(&next);
+    if (!street || !other) return;
+    const LaneRules own(street->Far().Node(), end);
+    if (own.AreForSame(LaneRules(next, other->Far().Node()))) own.GiveGroupsTo({&end, &next});
 }
 
 }  // namespace city

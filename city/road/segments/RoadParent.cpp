@@ -1,5 +1,6 @@
 #include "city/road/RoadParent.h"
 
+#include "city/road/LaneRules.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/PathLines.h"
@@ -96,6 +97,7 @@ void RoadParent::Join(TrafficNode& node, TrafficNode& other) {
                                .ExternalSubNodes = externalSubNodes,
                                .Neighbour = to});
     }
+    CloseGapToOthers(node, other);
     LeadPavementsRoundBends({&node, &other});
 }
 

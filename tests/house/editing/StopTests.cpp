@@ -280,18 +280,24 @@ const std::string CloseToCars =
     "click \"Traffic group mask\"\nwait 0.1\nclick \"Default\"\nwait 0.1\nclick \"Allowed\"\nwait 0.1\n"
     "type \"Traffic group allowed\" \"Tram\"\npress Return\n";
 
+// A ring in a new scene, with a line of trains.
+RoadSegmentCreator& DrawRailway(Editing& view) {
+    view.Open("Mine/New");
+    view.Show({}, 400);
+    view.Draw({{-90, 0, -60}, {90, 0, -60}, {90, 0, 60}, {-90, 0, 60}, {-90, 0, -60}});
+    auto& ring = view.Picked<RoadSegmentCreator>();
+    view.Do("click \"One way\"\nwait 0.1\npress Escape\npress Escape");
+    view.Click({0, 0, 60});
+    view.Do(CloseToCars +
+            "click \"Line from here\"\nwait 0.1\nclick \"Done\"\n"
+            "type \"Vehicle\" \"Train\"\npress Return\nwait 0.1\npress Escape\npress Escape");
+    return ring;
+}
+
 TEST_F(Editing, ARingThatIsClosedToCarsBecomesARailwayWithShelters) {
-    Open("Mine/New");
-    Show({}, 400);
-    Draw({{-90, 0, -60}, {90, 0, -60}, {90, 0, 60}, {-90, 0, 60}, {-90, 0, -60}});
-    Do("click \"One way\"\nwait 0.1\npress Escape\npress Escape");
-    Click({0, 0, 60});
-    Do(CloseToCars +
-       "click \"Line from here\"\nwait 0.1\nclick \"Done\"\n"
-       "type \"Vehicle\" \"Train\"\npress Return\nwait 0.1");
+    DrawRailway(*this);
     const std::vector<TrafficPublicRoute*> lines = stage->FindAll<TrafficPublicRoute>();
     ASSERT_EQ(lines.size(), 1);
-    Do("press Escape\npress Escape");
     Click({0, 0, 60});
     Do("click \"Add a stop here\"");
     for (const Ref<Path>& path : lines[0]->routes) EXPECT_TRUE(IsTrack(*path)) << "a piece of street is left";
@@ -301,6 +307,32 @@ TEST_F(Editing, ARingThatIsClosedToCarsBecomesARailwayWithShelters) {
     CityRun city({.RoadsFile = "Mine/New", .Cars = 0, .People = 20});
     ASSERT_TRUE(city.Start());
     EXPECT_EQ(CountShelters(city), 1);
+}
+
+TEST_F(Editing, ARailwayStaysOneBesideAStreetThatCrossesIt) {
+    struct Case {
+        bool HasStop;
+        std::vector<Vec3> Street;
+    };
+    const auto isAtJunction = [](const Path& path) {
+        const auto isArm = [](const TrafficNode& node) {
+            return node.Owner().GetInParents<RoadSegmentCreator>()->Arms().size() > 2;
+        };
+        return isArm(*path.sourceTrafficNode) || isArm(*path.connectedTrafficNode);
+    };
+    const Case besideSeam{false, {{-14, 0, -110}, {-14, 0, 0}}}, farFromStop{true, {{-130, 0, 0}, {130, 0, 0}}};
+    for (const auto& [hasStop, street] : {besideSeam, farFromStop}) {
+        DrawRailway(*this);
+        if (hasStop) {
+            Click({30, 0, -60});
+            Do("click \"Add a stop here\"\npress Escape\npress Escape");
+        }
+        Draw(street);
+        const std::vector<Ref<Path>>& line = stage->FindAll<TrafficPublicRoute>().at(0)->routes;
+        EXPECT_TRUE(std::ranges::any_of(line, [&](const Ref<Path>& path) { return isAtJunction(*path); }));
+        for (const Ref<Path>& path : line)
+            EXPECT_TRUE(IsTrack(*path) || isAtJunction(*path)) << "a piece of street is left at " << path->StartPosition().x;
+    }
 }
 
 TEST_F(Editing, BothPiecesOfAStreetAndWhatLiesBetweenAreClosedToCars) {
