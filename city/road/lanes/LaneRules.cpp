@@ -47,8 +47,9 @@ std::optional<LaneRules::Rule> LaneRules::Find(bool isForward, int lane) const {
     };
     if (rules_.empty()) return std::nullopt;
     Rule rule = std::ranges::max(rules_, {}, rank);
-    const bool isNew = !runsThere(rule) || rule.Lane != lane;
-    if (isNew && std::exchange(rule.Rail, false)) rule.Mask = rule.Mask.WithoutTrams();  // a tram line lays its rails itself
+    const bool isNew = !runsThere(rule) || rule.Lane != lane, isTrack = rule.Mask.GetValue() == TrafficGroupType::Tram;
+    // In a street, a tram line lays its rails itself. A lane beside a track is a track, too, or it would be closed to all.
+    if (isNew && !isTrack && std::exchange(rule.Rail, false)) rule.Mask = rule.Mask.WithoutTrams();
     return rule;
 }
 

@@ -335,6 +335,14 @@ TEST_F(Editing, ARailwayStaysOneBesideAStreetThatCrossesIt) {
     }
 }
 
+TEST_F(Editing, ALaneThatARailwayGetsLaterIsATrackToo) {
+    RoadSegmentCreator& ring = DrawRailway(*this);
+    view->Pick(&ring);
+    Set("Lane count", "2");
+    const std::vector<Path*> lanes = Picked<RoadSegmentCreator>().Owner().GetAllInChildren<Path>();
+    EXPECT_EQ(std::ranges::count_if(lanes, [](const Path* path) { return IsTrack(*path); }), 4) << "two to the next street";
+}
+
 TEST_F(Editing, BothPiecesOfAStreetAndWhatLiesBetweenAreClosedToCars) {
     Open("Mine/New");
     Show({}, 300);
