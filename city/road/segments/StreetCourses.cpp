@@ -130,8 +130,10 @@ static void LengthenBehind(StreetCourse& course, std::vector<StreetCourse>& othe
         const bool runsBack = other->Last == next;
         const TrafficNode& end = runsBack ? *other->First : *other->Last;
         const bool closesRing = NextTo(end, roads) == course.First;
-        if (closesRing && !GoesOn(end, *course.First)) return;
+        const bool endsAtStop = closesRing && (IsStop(&end) || IsStop(course.First));
+        if (closesRing && !endsAtStop && !GoesOn(end, *course.First)) return;
         course.IsRing = closesRing;
+        course.EndsAtStop = endsAtStop;
         if (runsBack) Reverse(*other);
         course.Continuations.push_back(other->Drawn);
         std::ranges::copy(other->Points, std::back_inserter(course.Points));
@@ -147,7 +149,7 @@ void Lengthen(StreetCourse& course, std::vector<StreetCourse>& others, const Roa
         LengthenBehind(course, others, roads);
         Reverse(course);
     }
-    if (course.IsRing && ring == RingIsOpen::Opposite) OpenOpposite(course.Points, course.Places);
+    if (course.IsRing && !course.EndsAtStop && ring == RingIsOpen::Opposite) OpenOpposite(course.Points, course.Places);
 }
 
 // A street that ends on the lanes or the pavement of another one meets it.
@@ -220,7 +222,7 @@ StreetCourses FindCourses(RoadSegmentCreator& street, const RoadParent& roads, R
         for (const RoadSegmentCreator* part : course.Continuations)
             inside.insert({part->TryToGetNode(0), part->TryToGetNode(1)});
         inside.insert({course.Drawn->TryToGetNode(0), course.Drawn->TryToGetNode(1)});
-        if (course.IsRing) return;
+        if (course.IsRing && !course.EndsAtStop) return;
         inside.erase(course.First);
         inside.erase(course.Last);
     };

@@ -22,8 +22,9 @@ struct StreetCourse {
     std::vector<Vec3> Points;  // of its middle
     std::vector<Vec3> Places;  // for parking, beside it
     bool FirstIsOpen = false, LastIsOpen = false;
-    bool RunsBack = false;  // one way, from the last point to the first
-    bool IsRing = false;    // its ends are joined to each other
+    bool RunsBack = false;    // one way, from the last point to the first
+    bool IsRing = false;      // its ends are joined to each other
+    bool EndsAtStop = false;  // of a ring, which then can't be open elsewhere
     // Junctions that are only planned yet. The street will end there, and not at its nodes.
     std::optional<Vec3> FirstJunction = {}, LastJunction = {};
 };

@@ -216,7 +216,7 @@ std::string EndIsTooNear(const Piece& piece, const Vec3& crossing, float missing
     const TrafficNode& end = next ? *next : *piece.End;
     if (piece.IsOpen) return tooNear("an open end is", end.Owner().Position());
     if (const auto* junction = junctionOf(end)) return tooNear("another junction is", junction->Owner().Position());
-    const bool isStop = IsStop(&end) || IsStop(piece.End);
+    const bool isStop = IsStop(piece.End) || IsStop(NeighbourOf(*piece.End));  // it lies on one side only
     return tooNear(isStop ? "a stop is" : "the next street is", end.Owner().Position());
 }
 
@@ -301,9 +301,13 @@ bool LayJunction(Crossing& crossing, const std::vector<StreetCourse>& streets, R
     }
     const std::array kept{KeptStretches(crossing.Streets[0].Whole), KeptStretches(crossing.Streets[1].Whole)};
     for (CutStreet& street : crossing.Streets) {
+        const LaneRules lanesBetweenEnds(*street.Whole.Last, *street.Whole.First);
         TakeContinuations(street.Whole, placer);
         Shorten(street);
-        if (street.Whole.IsRing) roads.Join(*street.Whole.Drawn->TryToGetNode(0), *street.Rest->TryToGetNode(1));
+        if (!street.Whole.IsRing) continue;
+        TrafficNode &first = *street.Whole.Drawn->TryToGetNode(0), &last = *street.Rest->TryToGetNode(1);
+        roads.Join(first, last);
+        lanesBetweenEnds.GiveTo({&last, &first});
     }
     const std::vector<Piece*> pieces = crossing.Pieces();
     const CutStreet* joined = crossing.JoinedStreet();
@@ -345,7 +349,7 @@ std::optional<CutStreet> LayFirstJunction(RoadSegmentCreator& street, RoadSegmen
 // What is left of a street on either side of a junction.
 std::vector<StreetCourse> PartsOf(const CutStreet& street, const Vec3& junction) {
     std::vector<StreetCourse> parts;
-    if (street.Whole.IsRing) {  // it leads from the junction round to it
+    if (street.Whole.IsRing && !street.Whole.EndsAtStop) {  // it leads from the junction round to it
         StreetCourse& part = parts.emplace_back(street.Whole);
         part.IsRing = false;
         part.FirstJunction = part.LastJunction = junction;
@@ -357,6 +361,7 @@ std::vector<StreetCourse> PartsOf(const CutStreet& street, const Vec3& junction)
         const std::optional<Piece>& piece = isBefore ? street.Before : street.Behind;
         if (!piece || piece->Plan.Points.size() < 2) continue;
         StreetCourse& part = parts.emplace_back(street.Whole);
+        part.IsRing = part.EndsAtStop = false;
         part.Points = piece->Plan.Points;
         (isBefore ? part.LastIsOpen : part.FirstIsOpen) = false;
         (isBefore ? part.LastJunction : part.FirstJunction) = junction;

@@ -150,6 +150,28 @@ TEST_F(Editing, ARingIsRaisedAsAWhole) {
     }
 }
 
+TEST_F(Editing, ARingWithAStopTakesSideStreetsWhereItWasClosed) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 450);
+    Draw({{-105, 0, -80}, {105, 0, -80}, {105, 0, 80}, {-105, 0, 80}, {-105, 0, -80}});
+    const Vec3 seam = PlaceOf(*stage->FindAll<TrafficNode>().front());
+    Do("press Escape");
+    LayLineFrom({0, 0, 82});
+    Do("press Escape");
+    Click({-40, 0, 82});
+    Do("click \"Add a stop here\"\nsee \"1 stop\"");
+    Draw({{-40, 0, 130}, {-40, 0, 20}});
+    Do("see \"a stop is too near\"\npress Escape\npress Escape");
+    const TrafficGroupMask buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
+    for (Path* lane : stage->FindAll<Path>()) lane->trafficGroupMask = buses;
+    Draw({seam, {seam.x, 0, 0}});
+    Draw({{-150, 0, 40}, {150, 0, 40}});
+    EXPECT_EQ(OpenEnds(), 3) << "the far ends of both streets";
+    EXPECT_TRUE(log.Lines().back().Text.ends_with(" 1 stop")) << "the line still serves it";
+    const auto nodes = stage->FindAll<TrafficNode>();
+    EXPECT_EQ((*std::ranges::find_if(nodes, IsStop))->GetAnyPath(/*external=*/true)->trafficGroupMask, buses);
+}
+
 TEST_F(Editing, ARoundaboutStaysClosedWhenAStreetJoinsIt) {
     Open("Mine/New");
     Show({0, 0, 0}, 300);
