@@ -1,5 +1,6 @@
 // Streets that are whole again where a junction was.
 #include "city/road/DrawnEnd.h"
+#include "city/road/LaneRules.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
@@ -47,6 +48,9 @@ void TakeStreetBehind(RoadSegmentCreator& street, RoadSegmentCreator& other, Roa
     std::vector<StreetCourse> others{*next};
     Lengthen(*course, others, *roads, RingIsOpen::BetweenStreets);
     if (course->IsRing) return;
+    const LaneRules first(*course->First, DrawnEnd::Of(course->First)->Far().Node());
+    const LaneRules last(DrawnEnd::Of(course->Last)->Far().Node(), *course->Last);
+    if (!first.HaveSameLimits(last)) return;
     TakeContinuations(*course, placer);
     street.drawnStreet.StripNodes(Straight, /*minStripDistance=*/0);
 }

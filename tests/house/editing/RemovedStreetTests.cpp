@@ -281,6 +281,31 @@ TEST_F(Editing, WithoutItsSideStreetAStreetOrARingIsAsItWasBefore) {
     }
 }
 
+TEST_F(Editing, EachHalfOfAStreetKeepsItsSpeedLimitWithoutWhatCutIt) {
+    for (const bool isStop : {false, true}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-110, 0, 0}, {110, 0, 0}});
+        if (!isStop) Draw({{0, 0, 0}, {0, 0, 80}});
+        Do("press Escape\npress Escape");
+        Click(isStop ? Vec3(15, 0, -2) : Vec3(2, 0, 50));
+        if (isStop) Do("click \"Add a stop here\"");
+        Object* cut = view->Picked();
+        const auto laneAt = [&](float x) -> Path& {
+            Do("press Escape\npress Escape");
+            Click({x, 0, -2});
+            return Picked<Path>();
+        };
+        laneAt(90);
+        Set("Path speed limit (km/h)", "30");
+        view->Pick(cut);
+        Do("press Delete");
+        EXPECT_EQ(laneAt(90).pathSpeedLimit, 30) << isStop;
+        EXPECT_EQ(laneAt(-90).pathSpeedLimit, 60) << isStop;
+        stage.reset();
+    }
+}
+
 TEST_F(Editing, AShortEndGoesWithTheArmOrTheJunctionThatItBeganAt) {
     for (const bool isWholeJunction : {false, true}) {
         SCOPED_TRACE(isWholeJunction);
