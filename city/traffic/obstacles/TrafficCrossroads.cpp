@@ -106,7 +106,8 @@ void TrafficCrossroads::Queue(const Road& road, float time, Gate& gate, Traffic&
     const bool rests = first->HasState(CarHashData::IsIdle) || first->HasState(CarHashData::StopsAtLight);
     if (rests || arrival.IsHeld) gate.IsOpen = false;
     // People go away in the end. An abandoned car does not, so a car that it holds up is judged, and looks for another way.
-    const bool givesTurnAway = arrival.IsHeld && !InsistsOnTurn(gate, time) && !FindStandingCar(road, *first).IsAbandoned;
+    const bool isHeldForGood = arrival.IsHeld && FindStandingCar(road, *first).IsAbandoned;
+    const bool givesTurnAway = arrival.IsHeld && !InsistsOnTurn(gate, time) && !isHeldForGood;
     if (rests || givesTurnAway) {
         // Whatever it has lost its green to, the cars that have green now would take each place that comes free. Who will not
         // get past an abandoned car needs none.
@@ -122,7 +123,9 @@ void TrafficCrossroads::Queue(const Road& road, float time, Gate& gate, Traffic&
     if (gate.IsOpen && canStillStop && FindStranger(road, *first, gate.HadRedAt)) gate.IsOpen = false;
     if (gate.IsOpen) return traffic.Passing.push_back(arrival);
     constexpr float SecondsToDecide = 0.5f;  // a car asks this long before it would have to brake
-    if (toBraking < config.StopDistanceBeforeCrossroad + first->Speed * SecondsToDecide) traffic.Waiting.push_back(arrival);
+    // It may be held farther back, and comes no nearer.
+    const bool asks = isHeldForGood || toBraking < config.StopDistanceBeforeCrossroad + first->Speed * SecondsToDecide;
+    if (asks) traffic.Waiting.push_back(arrival);
     else if (toBraking < config.CalculateDistanceToIntersectPoint) traffic.Coming.push_back(arrival);
 }
 

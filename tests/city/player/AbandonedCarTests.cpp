@@ -879,13 +879,15 @@ TEST(PlayerCars, LeftBetweenTwoLanesOverACrossingKeepNobodyInIt) {
 TEST(PlayerCars, LeftInTheInnerLaneOverACrossingKeepNobodyOutOfIt) {
     const struct {
         WorldSimulationType World;
-        bool IsAdmitted;  // it has its turn already when somebody leaves the car before it
+        bool IsAdmitted;       // it has its turn already when somebody leaves the car before it
+        float BehindLine = 6;  // metres; nearer than that, it keeps the first one a little before his place at the line
     } cases[] = {{WorldSimulationType::Pellow, false},
                  {WorldSimulationType::Pellow, true},
+                 {WorldSimulationType::Pellow, false, 5},
                  {WorldSimulationType::HybridScene, false},
                  {WorldSimulationType::HybridScene, true}};
-    for (const auto& [world, isAdmitted] : cases) {
-        SCOPED_TRACE(fmt::format("world {}, admitted {}", static_cast<int>(world), isAdmitted));
+    for (const auto& [world, isAdmitted, behindLine] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, admitted {}, {} m", static_cast<int>(world), isAdmitted, behindLine));
         LeftCarScene scene(world, 20, /*lanes=*/2);
         const PathGraph& graph = scene.Graph;
         const auto fits = [&](int path) {
@@ -897,7 +899,7 @@ TEST(PlayerCars, LeftInTheInnerLaneOverACrossingKeepNobodyOutOfIt) {
         };
         const int way = scene.FindPath(fits);
         const int street = graph.GetConnectedByPaths(way).front();
-        const PositionOnRoad at = graph.GetPositionOnRoad(way, 6);
+        const PositionOnRoad at = graph.GetPositionOnRoad(way, behindLine);
         scene.PutAt(scene.Beside(at, 16) - at.Direction * 20.0f);
         const float place = graph.GetPathData(street).PathLength - 12;
         const Entity car = scene.SendCar(street, place);
