@@ -254,12 +254,12 @@ void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
     std::vector<Entity> waiting, atLine;
     road.AllCars.Near(left.Position, FarthestInQueue, [&](const CarHashEntityComponent& car) {
         const auto* stuck = road.Entities.TryGet<const TrafficStuckInfoComponent>(car.Entity);
-        const bool isStuck = stuck && stuck->HeldSeconds > Patience;
+        const bool isStuck = (stuck && stuck->HeldSeconds > Patience) || IsBarredForLong(road, car.Entity, Patience);
         if (StandsBehind(road, left, car)) {
             const bool mayChangeLanes =
                 IsLong(road, car.BoundsSize) || (isOnFoot && stuck && stuck->HeldSeconds > BehindPerson);
             if (isStuck || (mayChangeLanes && !road.StandsInCrossing(car.Entity))) waiting.push_back(car.Entity);
-        } else if (isStuck || IsBarredForLong(road, car.Entity, Patience)) {
+        } else if (isStuck) {
             atLine.push_back(car.Entity);
         }
         return false;
