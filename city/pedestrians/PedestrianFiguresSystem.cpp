@@ -33,7 +33,7 @@ Entity FindCarOver(const CarGrid& cars, const Vec3& position) {
     constexpr float Standing = 0.1f;
     Entity over;
     cars.Near(position, CarReach, [&](const CarHashEntityComponent& car) {
-        if (LengthSquared(car.Velocity) > Standing * Standing && std::abs(car.Position.y - position.y) < car.BoundsSize.y &&
+        if (LengthSquared(car.Velocity) > Standing * Standing && IsLevelWith(car, position) &&
             ObstacleSquare(car).Contains(position))
             over = car.Entity;
         return static_cast<bool>(over);

@@ -16,8 +16,7 @@ namespace city {
 namespace {
 
 bool RunsOver(const CarHashEntityComponent& car, const Vec3& place) {
-    constexpr float PersonHeight = 2;  // metres
-    return RunsPeopleOver(car) && std::abs(car.Position.y - place.y) < PersonHeight && ObstacleSquare(car).Contains(place);
+    return RunsPeopleOver(car) && IsLevelWith(car, place) && ObstacleSquare(car).Contains(place);
 }
 
 }  // namespace

@@ -33,12 +33,11 @@ public:
 
     // True when the pedestrian is under the car, so that no other one matters.
     bool operator()(const CarHashEntityComponent& car) {
-        constexpr float PedestrianHeight = 2, MinimumCollisionDefaultForce = 2;
+        constexpr float MinimumCollisionDefaultForce = 2;
         const Vec3 way = car.Position - at_.Position, push = Flat(car.Velocity);
         const float gap = GapTo(car, way), speed = Length(push);
         Expect(gap, speed + SpeedingUp);
-        if (gap > radius_ || std::abs(way.y) >= PedestrianHeight ||
-            LengthSquared(Flat(way)) >= car.BoundsSize.z * car.BoundsSize.z)
+        if (gap > radius_ || !IsLevelWith(car, at_.Position) || LengthSquared(Flat(way)) >= car.BoundsSize.z * car.BoundsSize.z)
             return false;
 
         const ObstacleSquare inner = InnerFootprint(car, speed);

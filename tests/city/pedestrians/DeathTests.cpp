@@ -3,6 +3,7 @@
 #include "city/core/EntityPools.h"
 #include "city/core/HybridEntity.h"
 #include "city/crowd/Components.h"
+#include "city/pedestrians/PedestrianFigures.h"
 #include "city/pedestrians/PedestrianRagdolls.h"
 #include "city/run/CityRun.h"
 #include "engine/physics/RigidBody.h"
@@ -13,6 +14,8 @@
 #include <gtest/gtest.h>
 
 namespace city {
+
+struct PedestrianFiguresSystem;
 
 struct Fainting : Component, INpcHitReaction {
     int Deaths = 0;
@@ -66,6 +69,21 @@ TEST(Death, WhoIsHitByACarFallsAsABodyAndFrightensOthers) {
     EXPECT_EQ(Bodies(), bodies) << "one may just have turned round";
     city.Run(2);
     EXPECT_TRUE(Bodies().empty());
+}
+
+TEST(Death, NobodyIsRunOverByATrainOnTheBridgeAboveHim) {
+    for (const float height : {3.0f, 0.0f}) {
+        TestStreet street;
+        street.World.CreateSystem<PedestrianFiguresSystem>();
+        const Entity west = street.Node({0, 0, 0}), east = street.Node({20, 0, 0});
+        street.Join(west, east);
+        street.Person(west, east);
+        const LocalTransform at{{0, height, 0}};
+        const Entity train = street.Entities.Create(at, LocalToWorld{at.Position}, VelocityComponent{Forward});
+        CarComponents::Add(street.Entities, train, {.Bounds = {{3, 4, 16}, {0, 2, 0}}, .CarType = CarType::Traffic});
+        street.Run(0.1f);
+        EXPECT_EQ(street.Entities.Single<PedestrianFigures>().RunOver, height > 0 ? 0 : 1);
+    }
 }
 
 TEST(Death, TheDeadStayAsTheyLieWhoeverFallsOntoThem) {
