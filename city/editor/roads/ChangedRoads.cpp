@@ -195,6 +195,12 @@ TrafficNode* BeyondJoiningStreet(const TrafficNode& neighbour) {
     return end && end->Street().drawnStreet.joinsLanes ? NeighbourOf(end->Far().Node()) : nullptr;
 }
 
+TrafficNode* NextSegmentFrom(const TrafficNode& arm) {
+    TrafficNode* neighbour = NeighbourOf(arm);
+    TrafficNode* beyond = neighbour ? BeyondJoiningStreet(*neighbour) : nullptr;
+    return beyond ? beyond : neighbour;
+}
+
 // Joins the segments to their neighbours again after the work. The rays that connect segments miss those that were dragged
 // aside.
 void RoadTools::KeepNeighbours(const std::vector<RoadSegmentCreator*>& segments, const std::function<void()>& work) {

@@ -28,5 +28,7 @@ bool IsConnected(const SceneObject& segment);
 bool IsPieceWithStop(const RoadSegmentCreator& segment);
 // The segment behind a street that is laid anew where it joins lanes; null where the neighbour is no such street.
 TrafficNode* BeyondJoiningStreet(const TrafficNode& neighbour);
+// The neighbour, or the one beyond a street that only joins lanes, and is laid anew once its ends are connected.
+TrafficNode* NextSegmentFrom(const TrafficNode& arm);
 
 }  // namespace city

@@ -3,6 +3,7 @@
 #include "city/editor/roads/RoadFaults.h"
 #include "city/editor/roads/StreetEnds.h"
 #include "city/road/DrawnEnd.h"
+#include "city/road/LaneRules.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/PathHelper.h"
@@ -149,6 +150,39 @@ static void JoinStreetsOverGap(const Stage& stage, const std::vector<MovedEnd>& 
     }
 }
 
+// A street to a junction that is about to go.
+struct StreetToJunction {
+    Ref<TrafficNode> End;  // at the next segment
+    LaneRules Lanes;       // from there
+    float Length;
+};
+
+static std::vector<StreetToJunction> StreetsTo(const std::vector<TrafficNode*>& arms) {
+    std::vector<StreetToJunction> streets;
+    for (const TrafficNode* arm : arms) {
+        if (TrafficNode* end = NextSegmentFrom(*arm)) {
+            streets.push_back(
+                {end, LaneRules(*NeighbourOf(*arm), *arm), Distance(end->Owner().Position(), arm->Owner().Position())});
+        }
+    }
+    return streets;
+}
+
+// Two that have become one are like the longer of them.
+static void KeepLaneRules(const std::vector<StreetToJunction>& streets) {
+    for (const auto& [end, lanes, length] : streets) {
+        const TrafficNode* next = end ? NextSegmentFrom(*end) : nullptr;
+        const auto other = std::ranges::find(streets, next, [](const StreetToJunction& one) { return one.End.Get(); });
+        if (!next || other == streets.end() || other->Length > length) continue;
+        std::vector<const TrafficNode*> nodes{end.Get(), NeighbourOf(*end)};
+        if (nodes.back() != next) {  // a street that joins their lanes lies between them
+            nodes.push_back(&DrawnEnd::Of(nodes.back())->Far().Node());
+            nodes.push_back(next);
+        }
+        lanes.GiveTo(nodes);
+    }
+}
+
 static void TakeStopFrom(TrafficNode& node) {
     if (!IsStop(&node)) return;
     node.trafficNodeType = TrafficNodeType::Default;
@@ -239,6 +273,7 @@ void RoadTools::DeleteSegment(RoadSegment& segment) {
     const std::vector<Ref<RoadSegmentCreator>> beyond = StreetsBeyond(own);
     const std::vector<MovedEnd> ends = StreetEndsBeyond(own);
     const std::vector<Ref<TrafficNode>> others = ArmsBeyond(own);
+    const std::vector<StreetToJunction> streets = isStreet ? std::vector<StreetToJunction>() : StreetsTo(own);
     if (isStreet) TellOfLostStops(own);
     if (isStreet || !creator || !ReplaceByBend(*creator, Placer())) {
         Placer().DestroySegment(segment);
@@ -248,6 +283,7 @@ void RoadTools::DeleteSegment(RoadSegment& segment) {
         if (arm && arm->goesWithStreet) RemoveArm(*arm, Placer());
     KeepGap(neighbours);
     if (wasConnected) Connect();  // its neighbours may see each other now
+    KeepLaneRules(streets);
     if (DestroyStumps(beyond, Placer())) Connect();
     RememberLostStreets(others);
     TellOfOpenEnds(ends);

@@ -2,6 +2,7 @@
 
 #include "city/editor/roads/DraggedSeam.h"
 #include "city/editor/roads/DraggedStreets.h"
+#include "city/road/LaneRules.h"
 #include "city/road/PointerRay.h"
 #include "city/road/RoadTypes.h"
 #include "engine/input/Buttons.h"
@@ -41,6 +42,7 @@ struct StreetToTurn {
     Ref<const RoadSegmentCreator> Junction;
     Ref<TrafficNode> End;  // at the next segment
     Vec3 Way;              // from the junction
+    LaneRules Lanes;       // in that direction
 };
 
 // What the gestures of the editing view do to roads. Whatever is no part of a road simply moves, turns and goes.

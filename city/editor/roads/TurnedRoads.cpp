@@ -20,13 +20,6 @@ float RoadTools::TurnStepOf(Object& picked) {
     return creator && !PartOf<RoadSegment>(picked) ? static_cast<float>(creator->roundAngle) : 90;
 }
 
-// Through a street that only joins lanes, and is laid anew once its ends are connected.
-static TrafficNode* NextSegmentFrom(const TrafficNode& arm) {
-    TrafficNode* neighbour = NeighbourOf(arm);
-    TrafficNode* beyond = neighbour ? BeyondJoiningStreet(*neighbour) : nullptr;
-    return beyond ? beyond : neighbour;
-}
-
 // After a quarter turn, a street goes to the arm that now lies where its own was. After any other one, it goes to the arm that
 // looks at it most.
 static std::vector<StreetToTurn> StreetsBeforeTurn(const RoadSegmentCreator& junction, bool isQuarter) {
@@ -35,7 +28,7 @@ static std::vector<StreetToTurn> StreetsBeforeTurn(const RoadSegmentCreator& jun
         TrafficNode* end = NextSegmentFrom(*arm);
         if (!end) continue;
         const Vec3 toEnd = Normalized(end->Owner().Position() - junction.Owner().Position());
-        streets.push_back({junction, end, isQuarter ? arm->Owner().Forward() : toEnd});
+        streets.push_back({junction, end, isQuarter ? arm->Owner().Forward() : toEnd, LaneRules(*arm, *NeighbourOf(*arm))});
     }
     return streets;
 }
@@ -56,6 +49,7 @@ static std::vector<TrafficNode*> ArmsLikeTheirStreets(const RoadSegmentCreator& 
 
 struct ArmAndEnd {
     TrafficNode *Arm, *End;
+    LaneRules Lanes;  // of the street between them
 };
 
 static std::vector<ArmAndEnd> PairAsTheyLook(const RoadSegmentCreator& junction, const std::vector<StreetToTurn>& streets,
@@ -67,7 +61,7 @@ static std::vector<ArmAndEnd> PairAsTheyLook(const RoadSegmentCreator& junction,
         const auto facing = [&](const TrafficNode* arm) { return Dot(arm->Owner().Forward(), street.Way); };
         const auto arm = std::ranges::max_element(arms, {}, facing);
         if (facing(*arm) < leastCosine) continue;
-        pairs.push_back({*arm, street.End.Get()});
+        pairs.push_back({*arm, street.End.Get(), street.Lanes});
         arms.erase(arm);
     }
     return pairs;
@@ -78,13 +72,13 @@ static std::vector<ArmAndEnd> PairAsTheyLook(const RoadSegmentCreator& junction,
 static void LeadOnAsStreets(RoadSegmentCreator& junction, const std::vector<ArmAndEnd>& pairs,
                             const std::vector<TrafficNode*>& alike) {
     bool haveOtherLanes = false;
-    for (const auto& [arm, end] : pairs) {
+    for (const auto& [arm, end, lanes] : pairs) {
         if (std::ranges::count(alike, arm) == 0 || LanesOf(*arm) == LanesOf(*end)) continue;
         std::tie(arm->laneCount, arm->laneWidth, arm->dividerWidth) = LanesOf(*end);
         arm->Resize();
         haveOtherLanes = true;
     }
-    for (const auto& [arm, end] : pairs) TakeDirection(*arm, end);
+    for (const auto& [arm, end, lanes] : pairs) TakeDirection(*arm, end);
     for (TrafficNode* arm : alike)
         if (std::ranges::count(pairs, arm, &ArmAndEnd::Arm) == 0) TakeDirection(*arm, nullptr);
     if (!haveOtherLanes) return;
@@ -114,8 +108,10 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
         LeadOnAsStreets(junction, pairs, alike);
     });
     auto* roads = junction.Owner().GetInParents<RoadParent>();
-    for (const auto& [arm, end] : pairs)
+    for (const auto& [arm, end, lanes] : pairs) {
         if (roads) roads->Join(*arm, *end);
+        lanes.GiveTo({arm, end});
+    }
     LeadParkedStreetsAnew(junction);
     LeadStreetsAnew(junction, Placer());  // where they are connected first, their ends give way to lanes that lie aside
     if (!streets.empty()) ConnectMoved(junction);

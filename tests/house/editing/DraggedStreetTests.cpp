@@ -414,14 +414,15 @@ TEST_F(Editing, LanesKeepTheirRulesOnBothSidesOfANewJunction) {
     }
 }
 
-TEST_F(Editing, StreetsKeepWhoMayUseThemWhenTheirJunctionIsRebuilt) {
+TEST_F(Editing, StreetsKeepWhoMayUseThemWhenTheirJunctionIsRebuiltTurnedOrGone) {
     const TrafficGroupMask buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
     Open("Scenes/SmallCity");
     Show({100, 0, 100}, 480);
     Click({0, 0, 0});
     RoadSegmentCreator& junction = Picked<RoadSegmentCreator>();
     for (Path* lane : stage->FindAll<Path>()) lane->trafficGroupMask = buses;
-    for (const char* change : {"type \"Lane count\" \"3\"\npress Return", "click \"Add an arm\""}) {
+    for (const char* change :
+         {"press T", "type \"Lane count\" \"3\"\npress Return", "press T", "click \"Add an arm\"", "press Delete"}) {
         view->Pick(&junction);
         Do(change);
         const auto* newArm = dynamic_cast<TrafficNode*>(view->Picked());
