@@ -37,7 +37,7 @@ public:
             auto& data = entities_.Edit<TrafficNodeScopeBakingData>(scope);
             data.CrossWalkIndex = crosswalks++;
             ForLanes(scope, [&](TrafficNodeTempData& lane) {
-                FinishLane(lane.Entity, data.TrafficNodeInstanceId);
+                FinishLane(lane.Entity, data);
                 Settle(lane.Entity, scope, false);
                 for (const PathTempSettingsData& path : lane.Paths)
                     for (const TempSubTrafficNodeData& subNode : path.SubNodes) Settle(subNode.Entity, scope, true);
@@ -80,14 +80,17 @@ private:
         });
     }
 
-    void FinishLane(Entity lane, int instanceId) {
+    void FinishLane(Entity lane, const TrafficNodeScopeBakingData& scope) {
         auto& settings = entities_.Edit<TrafficNodeSettingsComponent>(lane);
         if (settings.TrafficNodeType != TrafficNodeType::Default) {
             const auto isIn = [type = settings.TrafficNodeTypeFlag()](int flags) { return (type & flags) != 0; };
             settings.AllowedRouteRandomizeSpawning &= isIn(rules_.IsAvailableForRouteRandomizeSpawningFlags);
             settings.IsAvailableForSpawn = isIn(rules_.IsAvailableForSpawnFlags);
             settings.IsAvailableForSpawnTarget = isIn(rules_.IsAvailableForSpawnTargetFlags);
-            entities_.Edit<TrafficNodeCapacityComponent>(lane).Capacity = isIn(rules_.LinkedNodeFlags) ? 1 : -1;
+            // A stop lies on one side of its street. Buses in the other direction find no place there, and pass it.
+            const bool isOpposite = settings.TrafficNodeType == TrafficNodeType::TrafficPublicStop && !scope.IsOneWay &&
+                                    settings.LaneDirectionSide == -1;
+            entities_.Edit<TrafficNodeCapacityComponent>(lane).Capacity = isIn(rules_.LinkedNodeFlags) && !isOpposite ? 1 : -1;
         }
 
         auto& node = entities_.Edit<TrafficNodeComponent>(lane);
@@ -100,7 +103,7 @@ private:
         Log::Information(
             "TrafficNode {0} has a TrafficLightHandler without lights. Make sure that it is enabled & assigned to "
             "TrafficLightCrossroad",
-            PathInScene(instanceId));
+            PathInScene(scope.TrafficNodeInstanceId));
         node.LightEntity = {};
     }
 

@@ -108,5 +108,6 @@ bool LayLine(TrafficRoute& route);  // through its waymarks
 // After the roads have changed: through as many of its waymarks and stops as one ring takes in. Where streets are gone it goes
 // round. False: there is no ring.
 bool LayLineAnew(TrafficRoute& route);
+bool LeadsToStop(const Path& path);  // and not past one for the other direction
 
 }  // namespace city

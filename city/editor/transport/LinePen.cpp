@@ -71,7 +71,7 @@ std::vector<CarPrefabPair> VehiclesOf(const TrafficPublicRoute& line) {
 }
 
 ptrdiff_t StopsOf(const TrafficPublicRoute& line) {
-    return std::ranges::count_if(line.routes, [](const Ref<Path>& path) { return IsStop(path->connectedTrafficNode.Get()); });
+    return std::ranges::count_if(line.routes, [](const Ref<Path>& path) { return LeadsToStop(*path); });
 }
 
 std::string InStops(ptrdiff_t count) { return fmt::format("{} stop{}", count, count == 1 ? "" : "s"); }

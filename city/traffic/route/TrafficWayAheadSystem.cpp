@@ -51,7 +51,10 @@ bool IsStop(const EntityManager& entities, Entity car, Entity node) {
     if (!settings) return false;
     const TrafficNodeType type = settings->TrafficNodeType;
     if (type == TrafficNodeType::Parking || type == TrafficNodeType::Idle) return true;
-    if (type == TrafficNodeType::TrafficPublicStop) return entities.Has<TrafficPublicIdleSettingsComponent>(car);
+    if (type == TrafficNodeType::TrafficPublicStop) {
+        const auto* places = entities.TryGet<const TrafficNodeCapacityComponent>(node);
+        return places && places->Capacity != -1 && entities.Has<TrafficPublicIdleSettingsComponent>(car);
+    }
     const auto* area = entities.TryGet<const TrafficAreaNode>(node);
     return area && area->TrafficAreaNodeType == TrafficAreaNodeType::Queue;
 }

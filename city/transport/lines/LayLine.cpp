@@ -313,7 +313,7 @@ static std::vector<Path*> StreetsToServe(const TrafficRoute& route) {
     }
     for (size_t i = 0; i < route.routes.size(); ++i) {
         Path* street = route.routes[i].Get();
-        if (street && street->SourceLaneIndex() >= 0 && IsStop(street->connectedTrafficNode.Get())) streets.emplace(i, street);
+        if (street && street->SourceLaneIndex() >= 0 && LeadsToStop(*street)) streets.emplace(i, street);
     }
     std::vector<Path*> inOrder;
     for (const auto& [at, street] : streets)

@@ -176,6 +176,11 @@ void TrafficPublicRoute::SpreadVehicles() {
     preferedIntervalDistance = std::min(Length() / static_cast<float>(4 * std::max(maxVehicleCount, 1)), Widest);
 }
 
+bool LeadsToStop(const Path& path) {
+    const TrafficNode* end = path.connectedTrafficNode.Get();
+    return IsStop(end) && (end->isOneWay || !path.EndsInExternalLane());
+}
+
 bool TrafficRoute::ShouldShowPath(const Path& path) const {
     const auto isAt = [&](const Ref<TrafficNode>& node) {
         return node && (node == path.sourceTrafficNode || node == path.connectedTrafficNode);

@@ -276,6 +276,23 @@ TEST_F(Editing, ABusGoesRoundOnTheFirstStreetOfAnEmptyScene) {
     EXPECT_EQ(ServedStops(city, /*seconds=*/120), 2u);
 }
 
+TEST_F(Editing, ABusPassesTheStopOfTheOtherDirection) {
+    Open("Mine/New");
+    Do("click \"Draw a street\"");
+    for (const Vec2 corner : {Vec2(-50, -30), {-50, 40}, {50, 40}, {50, -30}, {-50, -30}}) Click({corner.x, 0, corner.y});
+    LayLineFrom({-12, 0, 42});
+    for (const Vec3& place : {Vec3(12, 0, 38), Vec3(-52, 0, -2)}) {
+        Click(place);
+        Do("click \"Add a stop here\"");
+    }
+    Do("see \"1 stop\"\nclick \"Save\"\nsee \"Saved Mine/New\"");
+    stage.reset();
+
+    CityRun city({.RoadsFile = "Mine/New", .Cars = 0});
+    ASSERT_TRUE(city.Start());
+    EXPECT_EQ(ServedStops(city, /*seconds=*/120), 1u);
+}
+
 const std::string CloseToCars =
     "click \"Traffic group mask\"\nwait 0.1\nclick \"Default\"\nwait 0.1\nclick \"Allowed\"\nwait 0.1\n"
     "type \"Traffic group allowed\" \"Tram\"\npress Return\n";
