@@ -102,8 +102,11 @@ bool KeepOthersOff(const WayRoundRoad& road, Entity car, const SweptGround& grou
         // Whoever stands on that ground has to get off it.
         if (other.Entity == car || !drives || std::ranges::count(inWay.Cars, other.Entity) > 0) return false;
         const Vec3 offset = Conjugate(at.Rotation) * (other.Position - at.Position);
+        // Who comes up on another lane does not follow it, though it may stand aslant before his nose.
+        const int own = road.PathOf(car), theirs = road.PathOf(other.Entity);
+        const bool isInLane = theirs == own || std::ranges::count(road.Graph.GetConnectedByPaths(own), theirs) > 0;
         const bool isNextInQueue =
-            offset.z < 0 && std::abs(offset.x) < Beside && Dot(other.Rotation * Forward, at.Forward()) > 0;
+            isInLane && offset.z < 0 && std::abs(offset.x) < Beside && Dot(other.Rotation * Forward, at.Forward()) > 0;
         if (isNextInQueue) return false;
         const float speed = road.Entities.Get<const SpeedComponent>(other.Entity).Value, half = other.BoundsSize.z / 2;
         const Braking braking(settings->BrakePower, road.Frame);
