@@ -5,6 +5,7 @@
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/lanes/WayRoundStops.h"
 #include "city/traffic/lanes/WayRoundSweep.h"
+#include "city/traffic/lanes/WayRoundTurns.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/obstacles/TrafficObstacleUtils.h"
 
@@ -19,15 +20,15 @@ static StreetAhead RouteOf(const WayRoundRoad& road, Entity car) {
     return StreetAhead::OfRoute(road.Graph, own, road.Entities.Get<const TrafficDestinationComponent>(car).NextGlobalPathIndex);
 }
 
-// Nobody creeps over the line of the next crossing, but who stands in one gets out of it.
-static float FindLine(const WayRoundRoad& road, const StreetAhead& route, Entity car) {
+// The way over the next crossing on his route. Who stands in one gets out of it as in a street.
+static const StreetAhead::Piece* FindCrossing(const WayRoundRoad& road, const StreetAhead& route, Entity car) {
     constexpr float OverLine = 1;  // metres
     const float front = route.Find(road.Entities.Get<const LocalTransform>(car).Position).Along + road.SizeOf(car).z / 2;
     for (const StreetAhead::Piece& piece : route.Pieces()) {
         const bool isCrossing = road.Graph.GetPathData(piece.Path).HasOption(PathOptions::EnterOfCrossroad);
-        if (isCrossing && piece.Path != road.PathOf(car) && piece.Start > front - OverLine) return piece.Start;
+        if (isCrossing && piece.Path != road.PathOf(car) && piece.Start > front - OverLine) return &piece;
     }
-    return route.Last();
+    return nullptr;
 }
 
 const WayRoundLastResort::Waiting* WayRoundLastResort::FindWaiting(Entity car) const {
@@ -45,8 +46,10 @@ void WayRoundLastResort::NoteIfWaiting(const WayRoundRoad& road, const LeftCar& 
     const StreetAhead route = RouteOf(road, car.Entity);
     const StretchTaken taken = FindStretchOf(route, left);
     const float along = route.Find(car.Position).Along, ahead = taken.From - along;
+    const StreetAhead::Piece* crossing = FindCrossing(road, route, car.Entity);
+    const bool isInCrossing = crossing && taken.From > crossing->Start;
     const bool isOnRoute = taken.Left > -Beside && taken.Right < Beside && taken.To > along && ahead < Sight &&
-                           taken.From < FindLine(road, route, car.Entity);
+                           (!isInCrossing || IsInLane(taken, car.BoundsSize));
     if (!isOnRoute) return;
     const auto known = std::ranges::find(waiting, car.Entity, &Waiting::Car);
     if (known != waiting.end()) {
@@ -209,7 +212,9 @@ static std::vector<FreeWaySearch::Aim> FindAims(const WayRoundRoad& road, Entity
     std::ranges::sort(others, {}, &StretchTaken::From);
     for (const StretchTaken& other : others)
         if (other.To > passed && other.From < passed + size.z + ToTurnOut) passed = other.To;
-    const float last = FindLine(road, route, car) - size.z / 2, behind = passed + size.z / 2 + Least;
+    const StreetAhead::Piece* crossing = FindCrossing(road, route, car);
+    const float line = crossing ? crossing->Start : route.Last();
+    const float last = line - size.z / 2, behind = passed + size.z / 2 + Least;
     const float here = route.Find(road.Entities.Get<const LocalTransform>(car).Position).Along;
     const bool keepsRoute = !road.Entities.Has<TrafficDefaultTag>(car);
     std::vector<FreeWaySearch::Aim> aims;
@@ -225,6 +230,11 @@ static std::vector<FreeWaySearch::Aim> FindAims(const WayRoundRoad& road, Entity
             if (!isBefore || isFree) aims.push_back({road.Graph.GetClosestPoint(beside, spot.Position), spot.Ahead, beside});
         }
     }
+    if (!crossing || behind < last - AtLine) return aims;
+    // There is no place before the line, so he comes back in the crossing.
+    const float end = line + road.Graph.GetPathData(crossing->Path).PathLength;
+    for (float along = std::max(behind, line + size.z / 2); along < std::min(behind + Most, end); along += Step)
+        aims.push_back({route.At(along).Position, route.At(along).Ahead, crossing->Path});
     return aims;
 }
 
@@ -334,12 +344,26 @@ bool WayRoundLastResort::IsSomebodyElseOnWay(const WayRoundRoad& road, const Tur
     });
 }
 
+static bool EntersCrossing(const WayRoundRoad& road, Entity car, int endPath) {
+    return road.PathOf(car) != endPath && road.Graph.GetPathData(endPath).HasOption(PathOptions::EnterOfCrossroad);
+}
+
+// Whoever comes back in a crossing needs green, and a turn there like everybody else.
+static bool MayEnterCrossing(const WayRoundRoad& road, Entity car, Entity left, const LongWay& way, int endPath) {
+    if (!EntersCrossing(road, car, endPath)) return true;
+    const int street = road.Graph.GetConnectedByPaths(endPath).front();
+    return HasGreenToCross(road, endPath) &&
+           AskForAdmission(road, car, left, {.Exit = way.End(), .Gate = street, .Way = endPath});
+}
+
 bool WayRoundLastResort::SetOut(const WayRoundRoad& road, Turn& turn) {
     const SweptGround ground(road, turn.Car, *turn.Way);
     const OnSweptGround inWay = FindOnSweptGround(road, turn.Car, ground, /*hasSetOut=*/false);
     // While somebody stands there, nobody else has to wait for him.
     turn.IsGoing = !inWay.IsSomebodyStanding && HasRoomAtEnd(road, turn.Car, *turn.Way, turn.EndPath);
-    if (!turn.IsGoing || IsSomebodyElseOnWay(road, turn)) return true;
+    if (!turn.IsGoing || IsSomebodyElseOnWay(road, turn) ||
+        !MayEnterCrossing(road, turn.Car, turn.Left, *turn.Way, turn.EndPath))
+        return true;
     const bool canAllStop = KeepOthersOff(road, turn.Car, ground, inWay, /*hasSetOut=*/false);
     if (!canAllStop || !inWay.Cars.empty() || !MaySetOut(road.Entities, turn.Car)) return true;
     const int own = road.PathOf(turn.Car);
@@ -354,10 +378,12 @@ bool WayRoundLastResort::SetOut(const WayRoundRoad& road, Turn& turn) {
     return true;
 }
 
-// Whoever comes back into his lane with his nose at the line counts as admitted from there on. So he waits for his turn first.
+// Whoever comes back into his lane with his nose at the line counts as admitted from there on. So he waits for his turn first,
+// and so does whoever has lost it on his way into the crossing.
 static bool MayArrive(const WayRoundRoad& road, Entity car, int endPath) {
-    const auto* gate = road.Obstacles.Crossroads->GateOf(endPath);
-    if (!gate || road.PathOf(car) != endPath) return true;
+    const int own = road.PathOf(car);
+    const auto* gate = road.Obstacles.Crossroads->GateOf(own);
+    if (!gate || (own != endPath && !EntersCrossing(road, car, endPath))) return true;
     return gate->Car == car && gate->IsOpen && !road.Entities.Get<const TrafficLightDataComponent>(car).StopsAtLight();
 }
 
@@ -374,7 +400,8 @@ bool WayRoundLastResort::Creep(const WayRoundRoad& road, Turn& turn) {
     KeepOthersOff(road, turn.Car, ground, inWay, /*hasSetOut=*/true);
     const float toEnd = Distance(Flat(turn.Way->End()), Flat(entities.Get<const LocalTransform>(turn.Car).Position));
     const bool waitsAtLine = !MayArrive(road, turn.Car, turn.EndPath);
-    const float room = std::min(inWay.Metres, waitsAtLine ? toEnd : EndlessRoom) - Gap;
+    const float toWait = !waitsAtLine ? EndlessRoom : EntersCrossing(road, turn.Car, turn.EndPath) ? 0 : toEnd;
+    const float room = std::min(inWay.Metres, toWait) - Gap;
     auto& obstacle = entities.Edit<TrafficObstacleComponent>(turn.Car);
     obstacle = {.ApproachType = ApproachType::Default,
                 .ObstacleEntity = room < 0 ? turn.Left : Entity(),

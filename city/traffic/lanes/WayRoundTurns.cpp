@@ -176,13 +176,17 @@ static bool IsSomebodyLetInto(const WayRoundRoad& road, int lane) {
     });
 }
 
-// From where the car waits, to the way behind a gate. Nobody is let into the lane beside then.
+bool AskForAdmission(const WayRoundRoad& road, Entity car, Entity left, const TrafficNeedsExitComponent& need) {
+    road.Entities.Add(car, need);
+    road.Entities.Add(car, TrafficGetsRoundComponent{left});
+    const auto* gate = road.Obstacles.Crossroads->GateOf(need.Gate);
+    return gate && gate->Car == car && gate->IsOpen && gate->NextPath == need.Way;
+}
+
+// Nobody is let into the lane beside then.
 static bool AskForAdmission(const WayRoundRoad& road, const WayRoundQueue& queue, int path, int onto) {
     const Vec3 exit = road.Graph.GetStartPosition(road.Graph.GetPathData(path).OncomingLane);
-    road.Entities.Add(queue.First, TrafficNeedsExitComponent{.Exit = exit, .Gate = path, .Way = onto});
-    road.Entities.Add(queue.First, TrafficGetsRoundComponent{queue.Left});
-    const auto* gate = road.Obstacles.Crossroads->GateOf(path);
-    return gate && gate->Car == queue.First && gate->IsOpen && gate->NextPath == onto;
+    return AskForAdmission(road, queue.First, queue.Left, {.Exit = exit, .Gate = path, .Way = onto});
 }
 
 // Who comes back in the crossing asks for that when his light is about to let him go, and will do so for long enough.
@@ -217,14 +221,18 @@ static bool IsLetIntoBend(const WayRoundRoad& road, const StreetAhead& street, c
     return true;
 }
 
+bool HasGreenToCross(const WayRoundRoad& road, int way) {
+    constexpr float ToCross = 6;  // seconds
+    const Entity light =
+        TrafficLights::FindLight(road.Entities, road.Lanes.TryToGetSourceNode(way), road.Lanes.TryToGetConnectedNode(way));
+    const auto [state, seconds] = TrafficLights::Read(road.Entities, light, road.Elapsed);
+    return state == LightState::Uninitialized || (state == LightState::Green && seconds >= ToCross);
+}
+
 // Who waits before the crossing asks for that. He goes at once when he is let in, and needs green until he is over the line.
 static bool IsLetOverLine(const WayRoundRoad& road, const WayRoundQueue& queue) {
-    constexpr float ToCross = 6;  // seconds
     if (!IsBeforeCrossing(road, queue)) return true;
-    const Entity light = TrafficLights::FindLight(road.Entities, road.Lanes.TryToGetSourceNode(queue.Street),
-                                                  road.Lanes.TryToGetConnectedNode(queue.Street));
-    const auto [state, seconds] = TrafficLights::Read(road.Entities, light, road.Elapsed);
-    if (state != LightState::Uninitialized && (state != LightState::Green || seconds < ToCross)) return false;
+    if (!HasGreenToCross(road, queue.Street)) return false;
     road.Entities.Add(queue.First, TrafficGetsRoundComponent{queue.Left});
     const int own = road.PathOf(queue.First);
     const auto* gate = road.Obstacles.Crossroads->GateOf(own);

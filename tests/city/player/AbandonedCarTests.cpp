@@ -162,6 +162,39 @@ TEST(PlayerCars, LeftAcrossBothLanesOfOneSideKeepNobodyBehindThem) {
     }
 }
 
+// The first ones on both of these lanes come back into theirs over the line, with green.
+TEST(PlayerCars, LeftAtALineOverTwoOfThreeLanesKeepNobodyBehindThem) {
+    using enum WorldSimulationType;
+    const struct {
+        WorldSimulationType World;
+        float Degrees;
+        bool AreLorries;  // those who wait
+    } cases[] = {{Pellow, -20, false}, {Pellow, 20, true}, {HybridScene, -20, false}};
+    for (const auto& [world, degrees, areLorries] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, {} degrees", static_cast<int>(world), degrees));
+        LeftCarScene scene(world, 0, /*lanes=*/3);
+        const PathGraph& graph = scene.Graph;
+        const int middle = scene.FindPath(
+            [&](int path) { return graph.GetPathData(path).PathLength > 80 && graph.GetParallelPaths(path).size() == 2; });
+        const auto beside = graph.GetParallelPaths(middle);
+        const int outer = graph.GetPathData(beside.front()).HasOncomingLane() ? beside.back() : beside.front();
+        const float place = graph.GetPathData(outer).PathLength - 4;
+        const PositionOnRoad at = graph.GetPositionOnRoad(outer, place);
+        scene.LeaveCar(at, {.Aside = -1.3f, .Degrees = degrees});
+        scene.PutAt(scene.Beside(at, 12));
+        const int model = areLorries ? scene.Lorry() : 0;
+        const Entity one = scene.SendCar(middle, place - 12, model), other = scene.SendCar(outer, place - 12, model);
+        std::set<int> passed;
+        const auto havePassed = [&] {
+            for (const Entity car : {one, other})
+                if (scene.MetresPast(at, car) > 4) passed.insert(car.Index);
+            return passed.size() == 2;
+        };
+        EXPECT_TRUE(scene.RunUntil(120, havePassed));
+        EXPECT_EQ(scene.Figures().Overlaps + scene.Figures().RedLightRuns, 0);
+    }
+}
+
 // Each of them has to wait for green there, and those on the inner lane would fill it up again.
 TEST(PlayerCars, LeftBetweenTwoLanesBeforeACrossingArePassedFromBothInTurns) {
     LeftCarScene scene(WorldSimulationType::Pellow, 0, /*lanes=*/2);
