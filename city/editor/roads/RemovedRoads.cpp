@@ -150,14 +150,21 @@ static void JoinStreetsOverGap(const Stage& stage, const std::vector<MovedEnd>& 
     }
 }
 
-// A street to a junction that is about to go.
+// A street to a junction that may be about to go.
 struct StreetToJunction {
     Ref<TrafficNode> End;  // at the next segment
     LaneRules Lanes;       // from there
     float Length;
 };
 
-static std::vector<StreetToJunction> StreetsTo(const std::vector<TrafficNode*>& arms) {
+// With this segment, or with the side street that it is.
+static std::vector<StreetToJunction> StreetsThatMayJoinWithout(const std::vector<TrafficNode*>& ends, bool isStreet) {
+    std::vector<TrafficNode*> arms = isStreet ? std::vector<TrafficNode*>() : ends;
+    for (const TrafficNode* end : ends) {
+        TrafficNode* arm = isStreet ? NeighbourOf(*end) : nullptr;
+        const RoadSegmentCreator* junction = arm && arm->goesWithStreet ? CreatorOf(*arm) : nullptr;
+        if (junction) std::ranges::copy(junction->Arms(), std::back_inserter(arms));
+    }
     std::vector<StreetToJunction> streets;
     for (const TrafficNode* arm : arms) {
         if (TrafficNode* end = NextSegmentFrom(*arm)) {
@@ -273,7 +280,7 @@ void RoadTools::DeleteSegment(RoadSegment& segment) {
     const std::vector<Ref<RoadSegmentCreator>> beyond = StreetsBeyond(own);
     const std::vector<MovedEnd> ends = StreetEndsBeyond(own);
     const std::vector<Ref<TrafficNode>> others = ArmsBeyond(own);
-    const std::vector<StreetToJunction> streets = isStreet ? std::vector<StreetToJunction>() : StreetsTo(own);
+    const std::vector<StreetToJunction> streets = StreetsThatMayJoinWithout(own, isStreet);
     if (isStreet) TellOfLostStops(own);
     if (isStreet || !creator || !ReplaceByBend(*creator, Placer())) {
         Placer().DestroySegment(segment);

@@ -414,6 +414,28 @@ TEST_F(Editing, LanesKeepTheirRulesOnBothSidesOfANewJunction) {
     }
 }
 
+TEST_F(Editing, AStreetThatWasNotDrawnStaysClosedWithoutTheSideStreetOrStopThatItGot) {
+    const TrafficGroupMask buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 300);
+    for (const float z : {-2.0f, 2.0f}) {
+        Click({40, 0, z});
+        Picked<Path>().trafficGroupMask = buses;
+    }
+    const auto closedLanes = [&] {
+        return std::ranges::count(stage->FindAll<Path>(), buses, [](const Path* path) { return path->trafficGroupMask; });
+    };
+    Draw({{62, 0, 0}, {62, 0, 60}});
+    EXPECT_EQ(closedLanes(), 4);
+    Do("press Delete");
+    EXPECT_EQ(closedLanes(), 2);
+    Click({62, 0, -2});
+    Do("click \"Add a stop here\"");
+    EXPECT_GT(closedLanes(), 2);
+    Do("press Delete");
+    EXPECT_EQ(closedLanes(), 2);
+}
+
 TEST_F(Editing, StreetsKeepWhoMayUseThemWhenTheirJunctionIsRebuiltTurnedOrGone) {
     const TrafficGroupMask buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
     Open("Scenes/SmallCity");
