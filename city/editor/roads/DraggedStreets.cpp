@@ -23,12 +23,37 @@ std::vector<Vec3> LineBeforeDrags(const DrawnStreet& street) {
     return AreAlike(street.course.Now, line) ? street.course.Drawn : line;
 }
 
+bool LostStreet::IsAsItWasLost() const {
+    if (!Arms[0] || !Arms[1] || NeighbourOf(*Arms[0]) != Arms[1].Get()) return false;
+    const LaneRules now(*Arms[0], *Arms[1]);
+    return now.AreForSame(*LanesInPlace) && now.HaveSameLimits(*LanesInPlace);
+}
+
+bool LostStreet::HasRoom() const {
+    return Distance(Arms[0]->Owner().Position(), Arms[1]->Owner().Position()) >= ShortestBetweenJunctions;
+}
+
+static std::optional<LostStreet> BeforeDrag(RoadSegmentCreator& street, const DraggedCourse& course) {
+    TrafficNode *first = street.TryToGetNode(0), *last = street.TryToGetNode(1);
+    TrafficNode *before = NeighbourOf(*first), *behind = NeighbourOf(*last);
+    if (!before || !behind || street.HasParkingPlaces() || street.drawnStreet.joinsLanes) return std::nullopt;
+    return LostStreet{
+        .Arms = {before, behind},
+        .PlacesOfArms = {before->Owner().Position() - course.FirstEndMoved, behind->Owner().Position() - course.LastEndMoved},
+        .LaneSettings = street.LaneSettings(),
+        .LimitsAndFootpaths = street.LimitsAndFootpaths(),
+        .Lanes = LaneRules(*first, *last),
+        .LanesInPlace = std::nullopt,
+        .Drawn = course.Drawn};
+}
+
 DraggedCourse& DraggedStreets::CourseOf(RoadSegmentCreator& street) {
     const auto found = std::ranges::find(inHand_, &street, [](const InHand& one) { return one.Street.Get(); });
     if (found != inHand_.end()) return found->Course;
     const std::vector<Vec3> line = street.drawnStreet.Line();
     const DraggedCourse& known = street.drawnStreet.course;
-    return inHand_.emplace_back(street, AreAlike(known.Now, line) ? known : DraggedCourse{line, line}).Course;
+    const DraggedCourse course = AreAlike(known.Now, line) ? known : DraggedCourse{line, line};
+    return inHand_.emplace_back(street, course, BeforeDrag(street, course)).Course;
 }
 
 void DraggedStreets::Move(RoadSegmentCreator& segment, const std::vector<TrafficNode*>& ends, const Vec3& offset) {
@@ -41,7 +66,7 @@ void DraggedStreets::Move(RoadSegmentCreator& segment, const std::vector<Traffic
 
 void DraggedStreets::LeadBack(RoadSegmentPlacer& placer) {
     constexpr float Near = 10;  // metres
-    for (const auto& [street, course] : inHand_) {
+    for (const auto& [street, course, before] : inHand_) {
         const bool wasDragged = !AreAlike(course.Drawn, course.Now);
         const std::array endsMoved{course.FirstEndMoved, course.LastEndMoved};
         const auto isNear = [](const Vec3& offset) { return Length(offset) < Near && std::abs(offset.y) < 0.01f; };
@@ -72,7 +97,11 @@ void DraggedStreets::LeadBack(RoadSegmentPlacer& placer) {
 }
 
 void DraggedStreets::Remember() {
-    for (auto& [street, course] : inHand_) {
+    for (auto& [street, course, before] : inHand_) {
+        if (!street && before && before->Arms[0] && before->Arms[1]) {
+            before->LanesInPlace.emplace(*before->Arms[0], *before->Arms[1]);
+            lost_.push_back(std::move(*before));
+        }
         if (!street) continue;
         course.Now = street->drawnStreet.Line();
         const bool isBack = AreAlike(course.Drawn, course.Now) && course.Moved == Zero && course.FirstEndMoved == Zero &&
@@ -80,6 +109,20 @@ void DraggedStreets::Remember() {
         street->drawnStreet.course = isBack ? DraggedCourse() : std::move(course);
     }
     inHand_.clear();
+}
+
+std::vector<LostStreet> DraggedStreets::TakeThoseWithRoom() {
+    std::erase_if(lost_, [](const LostStreet& street) { return !street.IsAsItWasLost(); });
+    const auto withRoom = std::ranges::stable_partition(lost_, [](const LostStreet& street) { return !street.HasRoom(); });
+    std::vector<LostStreet> streets(withRoom.begin(), withRoom.end());
+    lost_.erase(withRoom.begin(), withRoom.end());
+    return streets;
+}
+
+void DraggedStreets::TakeUp(RoadSegmentCreator& street, const LostStreet& lost) {
+    const auto moved = [&](int end) { return lost.Arms[end]->Owner().Position() - lost.PlacesOfArms[end]; };
+    const DraggedCourse course{.Drawn = lost.Drawn, .Now = {}, .FirstEndMoved = moved(0), .LastEndMoved = moved(1)};
+    inHand_.emplace_back(street, course, lost);
 }
 
 }  // namespace city

@@ -231,6 +231,23 @@ void RoadTools::EndMove(Object& picked) {
     for (const std::string& draft : lostDrafts) Log::Information("{}", draft);
 }
 
+void RoadTools::LayLostStreets() {
+    for (const LostStreet& lost : dragged_.TakeThoseWithRoom()) {
+        TrafficNode &before = *lost.Arms[0], &behind = *lost.Arms[1];
+        RoadSegmentCreator* street = AddStreet(LineBetween(before, behind, DrawnStreet::Gap, DrawnStreet::Gap), nullptr);
+        if (!street) return;
+        street->LaneSettings() = lost.LaneSettings;
+        street->LimitsAndFootpaths() = lost.LimitsAndFootpaths;
+        street->Recalculate();
+        TrafficNode &first = *street->TryToGetNode(0), &last = *street->TryToGetNode(1);
+        auto* roads = street->Owner().GetInParents<RoadParent>();
+        roads->Join(before, first);
+        roads->Join(last, behind);
+        lost.Lanes.GiveTo({&before, &first, &last, &behind});
+        dragged_.TakeUp(*street, lost);
+    }
+}
+
 void RoadTools::LetGo(Object& picked) {
     if (const auto seam = std::exchange(movedSeam_, std::nullopt)) {
         seam->Remember();
@@ -248,6 +265,7 @@ void RoadTools::LetGo(Object& picked) {
     if (!PartOf<RoadSegment>(picked) || DraftOf(picked)) return;
     if (RoadSegmentCreator* creator = CreatorOf(picked)) {
         const Ref held = *creator;
+        LayLostStreets();
         dragged_.LeadBack(Placer());
         if (!held) {
             Connect();

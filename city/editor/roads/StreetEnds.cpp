@@ -1,6 +1,7 @@
 #include "city/editor/roads/StreetEnds.h"
 
 #include "city/editor/roads/PickedRoads.h"
+#include "city/road/LaneRules.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
@@ -293,12 +294,12 @@ struct StreetTo {
         Street().RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/true);
     }
     bool HasRoom() const {
-        constexpr float Shortest = 20, LongestPiece = 60;  // metres between two segments for a street of its own
+        constexpr float LongestPiece = 60;  // metres
         if (!Next) return true;
         // The junction may have been dragged across a short piece, such as that of a stop.
         const Vec3 way = Next->Owner().Position() - Arm.Owner().Position();
         const bool isBehind = Dot(way, Arm.Owner().Forward()) < 0 && PathHelper::LengthOf(End.LineTo()) < LongestPiece;
-        return Length(way) >= Shortest && !isBehind;
+        return Length(way) >= ShortestBetweenJunctions && !isBehind;
     }
     void JoinAcross(RoadSegmentPlacer& placer) {
         if (IsStop(&End.Node()) || IsStop(&End.Far().Node())) {
@@ -307,8 +308,10 @@ struct StreetTo {
                          place.z);
         }
         ShortenBefore(Arm, *Next);
+        const LaneRules lanes(End.Far().Node(), End.Node());
         placer.DestroySegment(*End.Street().Owner().Get<RoadSegment>());
         Roads.Join(Arm, *Next);
+        lanes.GiveTo({Next.Get(), &Arm});
     }
     void Follow(const std::vector<Vec3>& line) {
         End.SetLineTo(line);

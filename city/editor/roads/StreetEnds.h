@@ -14,7 +14,8 @@ class RoadSegmentCreator;
 class RoadSegmentPlacer;
 class TrafficNode;
 
-inline constexpr float RoomToMerge = 20;  // metres between two roads that differ in their lanes
+inline constexpr float RoomToMerge = 20;               // metres between two roads that differ in their lanes
+inline constexpr float ShortestBetweenJunctions = 20;  // metres between two arms for a street of its own
 
 // The free end of a street may have been turned by hand. What begins there goes on along the street all the same.
 Vec3 WayOnFrom(const TrafficNode& node);

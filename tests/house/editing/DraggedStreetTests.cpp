@@ -436,6 +436,30 @@ TEST_F(Editing, AStreetThatWasNotDrawnStaysClosedWithoutTheSideStreetOrStopThatI
     EXPECT_EQ(closedLanes(), 2);
 }
 
+TEST_F(Editing, AStreetThatHadNoRoomIsBackWithItsLanesWhenItsJunctionIsDraggedBack) {
+    const TrafficGroupMask buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    Draw({{-90, 0, 0}, {90, 0, 0}});
+    for (const float x : {-50.0f, 30.0f}) Draw({{x, 0, -60}, {x, 0, 60}});
+    Click({-10, 0, 0});
+    Set("Lane count", "3");
+    for (Path* lane : Picked<RoadSegmentCreator>().Owner().GetAllInChildren<Path>()) lane->trafficGroupMask = buses;
+    const auto closedLanes = [&] {
+        return std::ranges::count(stage->FindAll<Path>(), buses, [](const Path* path) { return path->trafficGroupMask; });
+    };
+    const auto closed = closedLanes();
+    const std::vector<Vec3> line = Picked<RoadSegmentCreator>().drawnStreet.Line();
+    Do("press Escape");
+    Drag({30, 0, 0}, {-18, 0, 0});
+    EXPECT_EQ(closedLanes(), 2) << "the short way between the junctions";
+    Drag({-18, 0, 0}, {30, 0, 0});
+    EXPECT_GE(closedLanes(), closed);
+    Click({-10, 0, 0});
+    EXPECT_EQ(Picked<RoadSegmentCreator>().laneCount, 3);
+    ExpectAlike(Picked<RoadSegmentCreator>().drawnStreet.Line(), line, 0.1f);
+}
+
 TEST_F(Editing, StreetsKeepWhoMayUseThemWhenTheirJunctionIsRebuiltTurnedOrGone) {
     const TrafficGroupMask buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
     Open("Scenes/SmallCity");
