@@ -22,8 +22,8 @@ bool VisitCarsOn(const CarGrid& cars, const ObstacleLayout& ground, F&& visit) {
 
 // Whether a car can touch somebody with his feet there: not from a bridge above him, nor from below his own.
 inline bool IsLevelWith(const CarHashEntityComponent& car, const Vec3& feet) {
-    constexpr float PersonHeight = 2;  // metres
-    return std::abs(car.Position.y - feet.y) < PersonHeight;
+    constexpr float PedestrianHeight = 2;  // metres
+    return std::abs(car.Position.y - feet.y) < PedestrianHeight;
 }
 
 // The ground that a car covers, seen from above.
