@@ -11,6 +11,8 @@
 
 namespace city {
 
+static constexpr int MostTimesBack = 8;  // those behind may have to back up first
+
 // --- who waits ---
 
 // A way out of a bay joins its lane somewhere in the middle.
@@ -304,8 +306,7 @@ bool WayRoundLastResort::Search(const WayRoundRoad& road, Turn& turn) {
     }
     if (++planning_->Berth < Berths.size()) return true;  // rather than back up, he passes more closely
     constexpr float Slack = 0.5f, Pause = 0.5f;           // metres, seconds
-    constexpr int MostTimes = 8;                          // those behind may have to do so first
-    if (!way || way->Back == 0 || ++turn.TimesBack > MostTimes) return GiveUp(road, turn);
+    if (!way || way->Back == 0 || ++turn.TimesBack > MostTimesBack) return GiveUp(road, turn);
     planning_.reset();
     BackUp(road, turn.Car, way->Back + Slack);
     turn.PausesUntil = road.Now() + Pause;
@@ -388,9 +389,9 @@ static bool MayArrive(const WayRoundRoad& road, Entity car, int endPath) {
 }
 
 bool WayRoundLastResort::Creep(const WayRoundRoad& road, Turn& turn) {
-    constexpr float Stuck = 15;             // seconds
-    constexpr float Gap = 0.3f, AtEnd = 1;  // metres
-    constexpr float RoomAtPace = 1;         // metres: whoever sees no more keeps to PaceBesideOthers
+    constexpr float Stuck = 15, Astray = 2;  // seconds
+    constexpr float Gap = 0.3f, AtEnd = 1;   // metres
+    constexpr float RoomAtPace = 1;          // metres: whoever sees no more keeps to PaceBesideOthers
     EntityManager& entities = road.Entities;
     auto* way = entities.TryEdit<TrafficWayRoundComponent>(turn.Car);
     if (!way || !way->Creeps || !entities.IsOn<TrafficChangingLaneEventTag>(turn.Car)) return false;
@@ -412,9 +413,15 @@ bool WayRoundLastResort::Creep(const WayRoundRoad& road, Turn& turn) {
     if (auto* cast = entities.TryEdit<TrafficRaycastObstacleComponent>(turn.Car)) cast->HasObstacle = false;
     turn.IsThrough = waitsAtLine && toEnd < AtEnd;
     if (turn.IsThrough || !road.HasStopped(turn.Car)) turn.Since = road.Now();
-    if (road.Now() - turn.Since < Stuck) return true;
+    // He has come a little off his way, and would touch what stands there. From here, he looks for another one.
+    const bool isAstray = inWay.Metres <= Gap && inWay.IsSomebodyStanding && road.FindLeft(turn.Left);
+    if (road.Now() - turn.Since < (isAstray ? Astray : Stuck)) return true;
     LeaveWay(road, turn.Car);
-    return false;
+    if (!isAstray || ++turn.TimesBack > MostTimesBack) return false;
+    turn.Way.reset();
+    turn.HasSetOut = false;
+    turn.Since = road.Now();
+    return true;
 }
 
 bool WayRoundLastResort::Lead(const WayRoundRoad& road, Turn& turn) {

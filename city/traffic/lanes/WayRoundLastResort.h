@@ -35,7 +35,7 @@ private:
         bool IsGoing = false;  // he has set out, or would if nobody came
         bool HasSetOut = false;
         bool IsThrough = false;  // he only waits at a line now
-        int TimesBack = 0;       // that he has tried to back up
+        int TimesBack = 0;       // that he has tried to back up, or has come off his way
         float PausesUntil = 0;
     };
 
