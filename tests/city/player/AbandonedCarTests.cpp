@@ -20,6 +20,23 @@ namespace city {
 
 namespace {
 
+// Null: there is none.
+Entity LightAtEndOf(LeftCarScene& scene, int path) {
+    EntityManager& entities = scene.Entities();
+    return TrafficLights::FindLight(entities, entities.Single<RuntimePathDataRef>().TryToGetConnectedNode(path), {});
+}
+
+bool IsRedAtEndOf(LeftCarScene& scene, int path) {
+    return scene.Entities().Get<LightHandlerComponent>(LightAtEndOf(scene, path)).State == LightState::Red;
+}
+
+int FindStreetWithLight(LeftCarScene& scene) {
+    return scene.FindPath([&](int path) {
+        const PathData& data = scene.Graph.GetPathData(path);
+        return data.HasOncomingLane() && data.PathLength > 80 && LightAtEndOf(scene, path);
+    });
+}
+
 // Straight on, and not on the edge of the city.
 int FindWayOverCrossing(const LeftCarScene& scene) {
     return scene.FindPath([&](int path) {
@@ -1234,19 +1251,13 @@ TEST(PlayerCars, LeftOnTheLineInTheMiddleKeepNoCarBeforeALorry) {
 // There is just enough room to come back and wait before the line.
 TEST(PlayerCars, LeftAslantBeforeACrossingArePassedAtRed) {
     LeftCarScene scene(WorldSimulationType::Pellow, 0);
-    EntityManager& entities = scene.Entities();
     const PathGraph& graph = scene.Graph;
-    const auto lightOf = [&](int path) {
-        return TrafficLights::FindLight(entities, entities.Single<RuntimePathDataRef>().TryToGetConnectedNode(path), {});
-    };
-    const int street = scene.FindPath([&](int path) {
-        return graph.GetPathData(path).HasOncomingLane() && graph.GetPathData(path).PathLength > 80 && lightOf(path);
-    });
+    const int street = FindStreetWithLight(scene);
     const float place = graph.GetPathData(street).PathLength - 18;
     const PositionOnRoad at = graph.GetPositionOnRoad(street, place);
     scene.LeaveCar(at, {.Aside = -1.4f, .Degrees = 33});
     scene.PutAt(scene.Beside(at, 12));
-    const auto isRed = [&] { return entities.Get<LightHandlerComponent>(lightOf(street)).State == LightState::Red; };
+    const auto isRed = [&] { return IsRedAtEndOf(scene, street); };
     ASSERT_TRUE(scene.RunUntil(90, [&] { return !isRed(); }) && scene.RunUntil(90, isRed));
     const Entity car = scene.SendCar(street, place - 20);
     EXPECT_TRUE(scene.RunUntil(20, [&] { return scene.MetresPast(at, car) > 8; }));
@@ -1262,13 +1273,7 @@ TEST(PlayerCars, LeftBeforeACrossingLeadNobodyOverTheLineAtRed) {
         LeftCarScene scene(WorldSimulationType::Pellow, 20);
         EntityManager& entities = scene.Entities();
         const PathGraph& graph = scene.Graph;
-        const auto lightOf = [&](int path) {
-            return TrafficLights::FindLight(entities, entities.Single<RuntimePathDataRef>().TryToGetConnectedNode(path), {});
-        };
-        const int street = scene.FindPath([&](int path) {
-            const PathData& data = graph.GetPathData(path);
-            return data.HasOncomingLane() && data.PathLength > 80 && lightOf(path);
-        });
+        const int street = FindStreetWithLight(scene);
         const float length = graph.GetPathData(street).PathLength;
         const PositionOnRoad at = graph.GetPositionOnRoad(street, length - (isLorry ? 12 : 7));
         scene.LeaveCar(at, {.Aside = isLorry ? 0.0f : 2.0f, .Model = isLorry ? scene.Lorry() : 0});
@@ -1281,7 +1286,7 @@ TEST(PlayerCars, LeftBeforeACrossingLeadNobodyOverTheLineAtRed) {
         };
         runUntil([&] { return metresPast() > 0; });
         TrafficStateExtension::SetIdleState(entities, car, TrafficIdleState::UserCreated, /*isGiven=*/true);
-        runUntil([&] { return entities.Get<LightHandlerComponent>(lightOf(street)).State == LightState::Red; });
+        runUntil([&] { return IsRedAtEndOf(scene, street); });
         TrafficStateExtension::SetIdleState(entities, car, TrafficIdleState::UserCreated, /*isGiven=*/false);
         runUntil([&] { return metresPast() > 20; });
         EXPECT_EQ(scene.Figures().RedLightRuns, 0);
