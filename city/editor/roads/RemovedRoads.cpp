@@ -201,7 +201,8 @@ bool RoadTools::DeleteStop(TrafficNode& node, RoadSegmentCreator& segment) {
     std::optional<StreetSeam> seam = StreetSeam::At(node);
     if (!seam && !IsStop(&node)) return false;
     if (!seam && IsPieceWithStop(segment)) {
-        DeleteSegment(*segment.Owner().Get<RoadSegment>());
+        if (std::ranges::count_if(segment.Arms(), IsStop) > 1) TakeStopFrom(node);
+        else DeleteSegment(*segment.Owner().Get<RoadSegment>());
         return true;
     }
     TrafficNode* next = NeighbourOf(node);

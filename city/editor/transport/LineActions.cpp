@@ -1,7 +1,9 @@
 // The buttons of bus lines and stops.
 #include "city/editor/EditingView.h"
 #include "city/editor/roads/DrawnRing.h"
+#include "city/editor/roads/PickedRoads.h"
 #include "city/road/LaneRules.h"
+#include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadPicture.h"
@@ -17,8 +19,6 @@ namespace city {
 namespace {
 
 EditingView& View() { return *Ref(EditingView::Current()); }
-
-RoadSegmentCreator* CreatorOf(const Component& part) { return part.Owner().GetInParents<RoadSegmentCreator>(); }
 
 // Lines.
 
@@ -120,9 +120,35 @@ NewStop AddStop(Path& street, const Vec3& point) {
     return {&stop, {&from, &stop, piece.TryToGetNode(piece.GetNodeIndex(stop) == 0), &to}};
 }
 
+TrafficNode* OtherEndOf(TrafficNode& end) {
+    const RoadSegmentCreator* street = CreatorOf(end);
+    const std::vector<TrafficNode*> ends = street ? street->Arms() : std::vector<TrafficNode*>();
+    return ends.size() == 2 ? ends[ends[0] == &end] : nullptr;
+}
+
+// Where the street was cut for a stop, the other direction has a node for one, too. Null: nobody stops opposite this place, or
+// so far away that the street can be cut once more.
+TrafficNode* FindPlaceOppositeStop(const Path& lane, const Vec3& point) {
+    constexpr float Farthest = 17.5f;  // metres
+    TrafficNode &from = *lane.sourceTrafficNode, &to = *lane.connectedTrafficNode;
+    const auto isNear = [&](const TrafficNode& node) { return Distance(node.Owner().Position(), point) < Farthest; };
+    // A bus stops where it comes into a piece of street.
+    for (TrafficNode* entered : {lane.IsExternal() ? OtherEndOf(from) : &from, lane.IsExternal() ? &to : NeighbourOf(to)}) {
+        if (!entered || IsStop(entered)) continue;
+        const bool isPiece = !StreetSeam::At(*entered) && CreatorOf(*entered) && IsPieceWithStop(*CreatorOf(*entered));
+        const TrafficNode* opposite = isPiece ? OtherEndOf(*entered) : NeighbourOf(*entered);
+        if (IsStop(opposite) && (isNear(*entered) || isNear(*opposite))) return entered;
+    }
+    return nullptr;
+}
+
 EDIT_ACTION(
     Path, "Add a stop here",
     [](Path& path) {
+        if (TrafficNode* opposite = FindPlaceOppositeStop(path, View().PickedPoint())) {
+            StreetFittings::MakeStop(*opposite);
+            return View().Pick(opposite);
+        }
         const RoadSegmentCreator* creator = path.IsExternal() ? nullptr : CreatorOf(path);
         const bool runsBack = creator && creator->GetNodeIndex(*path.sourceTrafficNode) == 1;
         const LaneRules rules(runsBack ? *path.connectedTrafficNode : *path.sourceTrafficNode,

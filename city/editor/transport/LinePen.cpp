@@ -175,7 +175,10 @@ void LinesInChange::Mend() const {
         TrafficPublicRoute* line = before.Route.Get();
         if (!line) continue;
         line->MoveWaymarks();
-        if (line->waymarks.empty() || (line->IsWhole() && !line->HasStreetBack())) continue;
+        if (line->waymarks.empty() || (line->IsWhole() && !line->HasStreetBack())) {
+            if (!before.Paths.empty() && line->IsWhole() && StopsOf(*line) != before.Stops) Tell(before);
+            continue;
+        }
         const auto laneChanges = line->routeChangeLaneTransitions;
         if (!LayWithRails(*line, LayLineAnew)) {
             // It is tried again after each change.

@@ -33,8 +33,10 @@ DrawnStreet::Cut DrawnStreet::PlanCut(std::span<const Vec3> line, std::span<cons
     const Vec3 along = Normalized(line[stretch + 1] - line[stretch]);
     const Vec3 foot = PathHelper::NearestPoint(line[stretch], line[stretch + 1], point);
     const float fromEnds = LeastLength + gap / 2, fromPlaces = RoomBesidePlaces + gap / 2;
-    if (std::min(Distance(foot, line.front()), Distance(foot, line.back())) < fromEnds)
-        return {.Obstacle = fmt::format("That is too near the end of the street: {:.0f} m are needed.", std::ceil(fromEnds))};
+    if (std::min(Distance(foot, line.front()), Distance(foot, line.back())) < fromEnds) {
+        return {.Obstacle =
+                    fmt::format("That is too near the next stop, junction or end: {:.0f} m are needed.", std::ceil(fromEnds))};
+    }
     const std::array ends{foot - along * (gap / 2), foot + along * (gap / 2)};
     const auto liesBeside = [&](const Vec3& end) { return PathHelper::DistanceTo(line, end) > Straight; };
     if (std::ranges::any_of(ends, liesBeside))

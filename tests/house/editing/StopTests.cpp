@@ -432,6 +432,29 @@ TEST_F(Editing, ABendStaysAsItIsWhenAStopIsDraggedThroughIt) {
     for (const Vec3& point : before) EXPECT_LT(PathHelper::DistanceTo(line(), point), 0.1f);
 }
 
+TEST_F(Editing, StopsLieOppositeEachOther) {
+    for (const bool isDrawn : {true, false}) {
+        Open(isDrawn ? "Mine/New" : "Scenes/SmallCity");
+        Show({62, 0, 0}, 200);
+        if (isDrawn) Draw({{0, 0, 0}, {124, 0, 0}});
+        else LayLineFrom({40, 0, 2});
+        const auto stops = [&] { return std::ranges::count_if(stage->FindAll<TrafficNode>(), IsStop); };
+        for (const Vec3& place : {Vec3(40, 0, -2), Vec3(54, 0, 2)}) {
+            Do("press Escape");
+            Click(place);
+            Do("click \"Add a stop here\"");
+        }
+        ASSERT_EQ(stops(), 2);
+        EXPECT_TRUE(isDrawn || log.Contains("1 stop")) << "the line has it at once";
+        const TrafficNode& stop = Picked<TrafficNode>();
+        EXPECT_LT(stop.Owner().Position().x, 80);
+        Do("press Delete");
+        EXPECT_EQ(stops(), 1);
+        EXPECT_FALSE(IsStop(&stop));
+        stage.reset();
+    }
+}
+
 TEST_F(Editing, OtherStopsStayWhenOneOrASideStreetIsRemoved) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
