@@ -20,6 +20,7 @@ public:
     // Goes on, after a line in the log, while the street would cross another one where no junction fits.
     void End(RoadTools& tools);
     bool WasRefused() const { return wasRefused_; }          // to end or to close, and not changed since
+    void ForgetRefusal() { wasRefused_ = false; }            // its fields have changed
     bool HasBeenRefused() const { return hasBeenRefused_; }  // it may have been changed since
 
     // Of a street that has no stretch yet. Unless somebody sets them, they are those of the road from which it leads on.

@@ -198,7 +198,9 @@ void EditingView::Edit(const std::function<void()>& work) {
 void EditingView::EditFields(const std::function<void()>& work) {
     const RoadSegmentCreator* drawn = pen_.HasStreet() ? pen_.Street() : nullptr;
     const bool isOfDrawn = drawn && picked_ && ObjectOf(*picked_).GetInParents<RoadSegmentCreator>() == drawn;
-    isOfDrawn ? Change(work) : Edit(work);
+    if (!isOfDrawn) return Edit(work);
+    pen_.ForgetRefusal();
+    Change(work);
 }
 
 // A button that picks something, takes up a pen or asks for something shows that it has worked.
@@ -648,7 +650,11 @@ void EditingView::GoOnDragging(const Input& input) {
 
 void EditingView::UseKeys(const Input& input, const PointerRay& pointer) {
     if (input.WasPressed(Key::Escape)) LetGo();
-    if (input.WasPressed(Key::Return)) EndPens();
+    if (input.WasPressed(Key::Return)) {
+        std::optional<LogCapture> silence;  // the log has the reason already
+        if (pen_.WasRefused()) silence.emplace();
+        EndPens();
+    }
     if (input.WasPressed(Key::H)) toolbar_->ShowOrHideKeys();
     if (WasDown(input, Key::Control) && input.WasPressed(Key::Z)) WasDown(input, Key::Shift) ? Redo() : Undo();
     if (!IsDrawing() && input.WasPressed(tools_->SelectNodeKey())) Pick(NearestTrafficNode(GetStage(), pointer));

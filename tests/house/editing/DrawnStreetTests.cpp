@@ -467,6 +467,20 @@ TEST_F(Editing, OnlyEscapeGivesARefusedStreetUp) {
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before);
 }
 
+TEST_F(Editing, ARefusedStreetIsFinishedOnceItsLanesHaveRoom) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    Draw({{-60, 0, 0}, {60, 0, 0}});
+    Do("press Escape\nclick \"Draw a street\"\ntype \"Lane count\" \"4\"\npress Return");
+    for (const float x : {-60, 60}) Click({x, 0, 16});
+    Do("press Return\nwait 0.05\npress Return\nsee \"too close to another one\"");
+    EXPECT_EQ(log.Count(LogLevel::Warning), 1) << "the second time is only shown";
+    Set("Lane count", "1");
+    Do("press Escape");
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 2u);
+    EXPECT_FALSE(view->Pen().IsDrawing());
+}
+
 TEST_F(Editing, OfARefusedStreetOnlyWhatHasRoomIsKept) {
     Open("Mine/Town");
     Show({0, 0, 0}, 480);
