@@ -28,7 +28,9 @@ public:
 
         Vec3 Position{0, 0, 0};
         Vec3 Direction{0, 0, 1};
-        std::optional<size_t> Street;  // its place in the route before the roads changed; not saved
+        // Its street's place in the route before the roads changed, and the nearest point of that; not saved.
+        std::optional<size_t> Street;
+        Vec3 OnStreet{0, 0, 0};
 
         static Waymark On(const Path& street, const Vec3& position);  // the nearest point of it
     };

@@ -264,17 +264,21 @@ void TrafficRoute::RememberCourse() {
         streetsOnCourse.push_back(Waymark::On(*routes[i], routes[i]->GetMiddlePosition()));
         streetsOnCourse.back().Street = i;
     }
-    for (Waymark& mark : waymarks) mark.Street = FindStreet(mark);
+    for (Waymark& mark : waymarks) {
+        mark.Street = FindStreet(mark);
+        if (mark.Street) mark.OnStreet = Waymark::On(*routes[*mark.Street], mark.Position).Position;
+    }
 }
 
 void TrafficRoute::MoveWaymarks() {
-    constexpr float Same = 0.1f;  // metres
+    constexpr float Same = 0.1f, Unmoved = 0.001f;  // metres
     for (Waymark& mark : waymarks) {
         if (!mark.Street || *mark.Street >= routes.size()) continue;
         const Path* street = routes[*mark.Street].Get();
         if (!street || street->SourceLaneIndex() < 0) street = FindNewStreet(*this, mark);
         if (!street) continue;
         const Waymark moved = Waymark::On(*street, mark.Position);
+        if (Distance(moved.Position, mark.OnStreet) < Unmoved) continue;  // a change elsewhere leaves the line as it was
         const auto isThere = [&](const Vec3& place) { return Distance(place, moved.Position) < Same; };
         const bool isBeyondEnd = isThere(street->StartPosition()) || isThere(street->EndPosition());
         const bool wasCut = isBeyondEnd && PathAt(GetStage(), mark, Same);  // another part of the street lies there

@@ -276,6 +276,19 @@ TEST_F(Editing, ABusGoesRoundOnTheFirstStreetOfAnEmptyScene) {
     EXPECT_EQ(ServedStops(city, /*seconds=*/120), 2u);
 }
 
+TEST_F(Editing, OneStepBackTakesAStreetAwayThatWasLaidOverTheBeginningOfALine) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 420);
+    Draw({{-80, 0, -80}, {80, 0, -80}, {80, 0, 80}, {-80, 0, 80}, {-80, 0, -80}});
+    LayLineFrom({0, 0, 82});
+    const size_t before = stage->FindAll<RoadSegment>().size();
+    Draw({{0, 0, 0}, {0, 0, 110}});
+    Do("press Escape\nclick \"Draw a street\"");
+    Click({0, 0, 0});
+    Do("press Escape\nwait 0.05\npress Control Z");
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before);
+}
+
 TEST_F(Editing, ABusPassesTheStopOfTheOtherDirection) {
     Open("Mine/New");
     Do("click \"Draw a street\"");
