@@ -54,11 +54,19 @@ void BreakOff(RigidBody& body) {
         PostFallAfter(body.VelocityAt(body.Position() + body.Rotation() * Up * Bumper), bounds.Max - bounds.Min);
     body.SetVelocity(fall.Velocity);
     body.SetAngularVelocity(fall.Turning);
-    for (Collider* part : body.Owner().GetAllInChildren<Collider>()) part->LetPass(~Layers::MaskOf("Ground"));
+    for (Collider* part : body.Owner().GetAllInChildren<Collider>()) {
+        part->LetPass(~Layers::MaskOf("Ground"));
+        part->SetStopsWalkers(false);
+    }
 }
 
-void Mend(RigidBody& body) {
-    for (Collider* part : body.Owner().GetAllInChildren<Collider>()) part->LetPass(0);
+// Code moves people, and they would push over whatever they walk into, as would a body that is thrown. Whoever has a
+// WalkingCapsule stops at it by himself.
+void Stand(RigidBody& body) {
+    for (Collider* part : body.Owner().GetAllInChildren<Collider>()) {
+        part->LetPass(Layers::MaskOf({"Character", "Fallen"}));
+        part->SetStopsWalkers(true);
+    }
 }
 
 }  // namespace city::BrokenPosts

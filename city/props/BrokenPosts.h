@@ -14,6 +14,6 @@ namespace city::BrokenPosts {
 
 void BreakOff(World& world, Entity prop);
 void BreakOff(RigidBody& body);
-void Mend(RigidBody& body);  // PropsResetSystem does it for entities
+void Stand(RigidBody& body);  // new, or put back. PropsResetSystem does it for entities
 
 }  // namespace city::BrokenPosts

@@ -54,6 +54,7 @@ void PropBodies::Add(const PropsAuthoring& prop) {
     body.SetMass(weight->mass);
     body.SetAngularDrag(weight->angularDamping);
     if (weight->massDistribution) body.SetCenterOfMass(weight->massDistribution->Center);
+    BrokenPosts::Stand(body);
     bodies_.push_back({body, {standing.Position(), standing.Rotation()}, {}});
 }
 
@@ -93,7 +94,7 @@ void PropBodies::StandUp(Body& body, EntityManager& entities) const {
     body.Of->SetRotation(body.Place.Rotation);
     body.Of->SetVelocity(Zero);
     body.Of->SetAngularVelocity(Zero);
-    BrokenPosts::Mend(*body.Of);
+    BrokenPosts::Stand(*body.Of);
     body.Of->Sleep();
     const Entity prop = std::exchange(body.Prop, {});
     if (!entities.Exists(prop)) return;

@@ -11,6 +11,7 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 
 #include <gtest/gtest.h>
@@ -65,6 +66,29 @@ TEST(StreetProps, FallBeforeTheSceneObjectsOfTheHybridWorldAlsoWhereNoneBreaks) 
         city.Run(0.3);
         EXPECT_LT(Distance(city.Entities().Get<LocalToWorld>(hydrant).Position, place), 0.01f) << "it is put back";
         EXPECT_TRUE(CastRay(place + Up, -Up, 0.5f));
+    }
+}
+
+// In the hybrid world, the living and the dead have bodies there.
+TEST(StreetProps, StandWhenSomebodyWalksOrIsThrownIntoThem) {
+    CityRun city("Scenes/HybridCity", [](CityValues& plan) { plan = {.Roads = {.Columns = 2, .Rows = 2}, .Cars = 0}; });
+    ASSERT_TRUE(city.Start());
+    SceneObject& person = city.Stage().Create("Person");
+    person.Add<CapsuleCollider>().SetHeight(1.8f);
+    std::vector<Vec3> places;
+    Query<const LocalToWorld, On<PropsComponent>>(city.Entities()).Each([&](const LocalToWorld& at) {
+        places.push_back(at.Position);
+    });
+    ASSERT_GT(places.size(), 20u);
+    for (const std::string_view layer : {"Character", "Fallen"}) {
+        person.SetLayer(Layers::IndexOf(layer));
+        for (const Vec3& place : places) {
+            for (float way = -1; way < 1; way += 0.1f) {
+                person.SetPosition(place + Vec3(way, 0.9f, 0));
+                city.Frame();
+            }
+        }
+        EXPECT_EQ(CountDamaged(city.Entities()), 0) << layer;
     }
 }
 
