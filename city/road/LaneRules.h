@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/road/TrafficGroupMask.h"
+#include "engine/scene/Component.h"
 
 #include <optional>
 #include <vector>
@@ -10,11 +11,24 @@ namespace city {
 class Path;
 class TrafficNode;
 
+struct LaneRule {
+    bool IsForward = true;
+    int Lane = 0;
+    bool Rail = false;
+    TrafficGroupMask Mask;
+    int Priority = 0;
+    float SpeedLimit = 0;
+};
+
 // What a designer has said of the lanes between two nodes. Lanes that are laid in their place, or in pieces of that street,
 // keep it, and those that are added are like the others.
 class LaneRules {
 public:
+    LaneRules() = default;  // nothing
     LaneRules(const TrafficNode& from, const TrafficNode& to);
+    // The gap between the ends of two drawn streets is like both. Where they differ, it is for the fewer vehicles and the lower
+    // speed, and gives way. None where one of the nodes is no such end.
+    static std::optional<LaneRules> OfGap(const TrafficNode& end, const TrafficNode& next);
     void GiveTo(Path& path, bool isForward) const;
     void GiveTo(const std::vector<const TrafficNode*>& nodes) const;  // in the order in which they lie along the street now
     void GiveGroupsTo(const std::vector<const TrafficNode*>& nodes) const;  // only who may drive there
@@ -24,20 +38,10 @@ public:
     bool LetThrough(const LaneRules& street) const;     // all who may use that
 
 private:
-    struct Rule {
-        bool IsForward;
-        int Lane;
-        bool Rail;
-        TrafficGroupMask Mask;
-        int Priority;
-        float SpeedLimit;
-    };
-    std::optional<Rule> Find(bool isForward, int lane) const;
+    std::optional<LaneRule> Find(bool isForward, int lane) const;
+    friend void DescribeFields(engine::FieldList<LaneRules>& field);
 
-    std::vector<Rule> rules_;
+    std::vector<LaneRule> rules_;
 };
-
-// The lanes between the ends of two drawn streets that are for the same vehicles are for those, too.
-void CloseGapToOthers(const TrafficNode& end, const TrafficNode& next);
 
 }  // namespace city

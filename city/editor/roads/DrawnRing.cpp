@@ -34,8 +34,11 @@ static void GiveGroupsToRing(RoadSegmentCreator& street, std::vector<DrawnEnd> r
 void GiveGroupsOn(RoadSegmentCreator& street) {
     if (!street.drawnStreet.CustomPath()) return;
     if (const std::vector<DrawnEnd> rest = RestOfRing(street); !rest.empty()) return GiveGroupsToRing(street, rest);
-    for (const DrawnEnd& end : DrawnEnd::BothOf(street))
-        if (const TrafficNode* next = NeighbourOf(end.Node())) CloseGapToOthers(end.Node(), *next);
+    for (const DrawnEnd& end : DrawnEnd::BothOf(street)) {
+        const TrafficNode* next = NeighbourOf(end.Node());
+        if (const auto rules = next ? LaneRules::OfGap(end.Node(), *next) : std::nullopt)
+            rules->GiveGroupsTo({&end.Node(), next});
+    }
 }
 
 // The place where a street goes on as the next one moves so many metres into that, if it is no stop.

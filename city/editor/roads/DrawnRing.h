@@ -12,7 +12,7 @@ namespace city {
 std::vector<DrawnEnd> RestOfRing(const RoadSegmentCreator& street);
 
 // Who may drive in the lanes of this street may do so all round its ring, also in the short piece that closes it. Elsewhere,
-// the lanes that lead on to a street for the same vehicles are for those, too.
+// the gap to the next street follows.
 void GiveGroupsOn(RoadSegmentCreator& street);
 
 // A ring has no end where one of its streets goes on as the next. That lies elsewhere afterwards, so that a stop fits at this

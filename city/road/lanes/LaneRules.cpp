@@ -4,10 +4,22 @@
 #include "city/road/Path.h"
 #include "city/road/TrafficNode.h"
 #include "city/road/segments/StreetBend.h"
+#include "engine/scene/Describe.h"
 
 #include <bit>
 
 namespace city {
+
+RECORD(LaneRule) {
+    field("IsForward", &LaneRule::IsForward);
+    field("Lane", &LaneRule::Lane);
+    field("Rail", &LaneRule::Rail);
+    field("Mask", &LaneRule::Mask);
+    field("Priority", &LaneRule::Priority);
+    field("SpeedLimit", &LaneRule::SpeedLimit);
+}
+
+RECORD(LaneRules) { field("Rules", &LaneRules::rules_); }
 
 // Each path from one of the nodes to the next one or back.
 static void VisitLanes(const std::vector<const TrafficNode*>& nodes, auto&& visit) {
@@ -31,22 +43,44 @@ LaneRules::LaneRules(const TrafficNode& from, const TrafficNode& to) {
     });
 }
 
+static int CountVehicles(const TrafficGroupMask& mask) { return std::popcount(static_cast<unsigned>(mask.GetValue())); }
+
+std::optional<LaneRules> LaneRules::OfGap(const TrafficNode& end, const TrafficNode& next) {
+    const std::optional<DrawnEnd> street = DrawnEnd::Of(&end), other = DrawnEnd::Of(&next);
+    if (!street || !other) return std::nullopt;
+    const LaneRules before(street->Far().Node(), end), behind(next, other->Far().Node());
+    LaneRules rules;
+    for (const bool isForward : {true, false}) {
+        for (int lane = 0; lane < std::max(end.laneCount, next.laneCount); ++lane) {
+            const std::optional<LaneRule> one = before.Find(isForward, lane), two = behind.Find(isForward, lane);
+            if (!one || !two) continue;
+            LaneRule rule = CountVehicles(two->Mask) < CountVehicles(one->Mask) ? *two : *one;
+            rule.IsForward = isForward;
+            rule.Lane = lane;
+            rule.Priority = std::min(one->Priority, two->Priority);
+            rule.SpeedLimit = std::min(one->SpeedLimit, two->SpeedLimit);
+            rules.rules_.push_back(rule);
+        }
+    }
+    return rules;
+}
+
 // A new lane is like most others of its direction, and a new direction like the opposite one. So one lane that differs, such as
 // one for buses, stays the only one. Of two that are as common, the one with the more vehicles counts.
-std::optional<LaneRules::Rule> LaneRules::Find(bool isForward, int lane) const {
-    const auto runsThere = [&](const Rule& rule) { return rule.IsForward == isForward; };
+std::optional<LaneRule> LaneRules::Find(bool isForward, int lane) const {
+    const auto runsThere = [&](const LaneRule& rule) { return rule.IsForward == isForward; };
     const bool isNewDirection = std::ranges::none_of(rules_, runsThere);
-    const auto rank = [&](const Rule& rule) {
-        const auto isAlike = [&](const Rule& other) {
+    const auto rank = [&](const LaneRule& rule) {
+        const auto isAlike = [&](const LaneRule& other) {
             return std::tie(other.IsForward, other.Mask, other.Priority, other.SpeedLimit) ==
                    std::tie(rule.IsForward, rule.Mask, rule.Priority, rule.SpeedLimit);
         };
         const bool isOfDirection = isNewDirection || runsThere(rule);
         return std::tuple(isOfDirection, isOfDirection && rule.Lane == lane, std::ranges::count_if(rules_, isAlike),
-                          std::popcount(static_cast<unsigned>(rule.Mask.GetValue())), rule.Lane);
+                          CountVehicles(rule.Mask), rule.Lane);
     };
     if (rules_.empty()) return std::nullopt;
-    Rule rule = std::ranges::max(rules_, {}, rank);
+    LaneRule rule = std::ranges::max(rules_, {}, rank);
     const bool isNew = !runsThere(rule) || rule.Lane != lane, isTrack = rule.Mask.GetValue() == TrafficGroupType::Tram;
     // In a street, a tram line lays its rails itself. A lane beside a track is a track, too, or it would be closed to all.
     if (isNew && !isTrack && std::exchange(rule.Rail, false)) rule.Mask = rule.Mask.WithoutTrams();
@@ -54,7 +88,7 @@ std::optional<LaneRules::Rule> LaneRules::Find(bool isForward, int lane) const {
 }
 
 void LaneRules::GiveTo(Path& path, bool isForward) const {
-    const std::optional<Rule> rule = Find(isForward, path.SourceLaneIndex());
+    const std::optional<LaneRule> rule = Find(isForward, path.SourceLaneIndex());
     if (!rule) return;
     path.rail = rule->Rail;
     path.trafficGroupMask = rule->Mask;
@@ -77,27 +111,24 @@ void LaneRules::GiveGroupsTo(const std::vector<const TrafficNode*>& nodes) const
 static TrafficGroupType GroupsWithoutTrams(const TrafficGroupMask& mask) { return mask.GetValue() & ~TrafficGroupType::Tram; }
 
 bool LaneRules::AreForSame(const LaneRules& other) const {
-    const auto groups = [](const Rule& rule) { return std::tuple(rule.IsForward, rule.Lane, GroupsWithoutTrams(rule.Mask)); };
+    const auto groups = [](const LaneRule& rule) {
+        return std::tuple(rule.IsForward, rule.Lane, GroupsWithoutTrams(rule.Mask));
+    };
     return std::ranges::equal(rules_, other.rules_, {}, groups, groups);
 }
 
 bool LaneRules::HaveSameLimits(const LaneRules& other) const {
-    const auto limits = [](const Rule& rule) { return std::tuple(rule.IsForward, rule.Lane, rule.SpeedLimit, rule.Priority); };
+    const auto limits = [](const LaneRule& rule) {
+        return std::tuple(rule.IsForward, rule.Lane, rule.SpeedLimit, rule.Priority);
+    };
     return std::ranges::equal(rules_, other.rules_, {}, limits, limits);
 }
 
 bool LaneRules::LetThrough(const LaneRules& street) const {
-    return std::ranges::all_of(rules_, [&](const Rule& rule) {
-        const std::optional<Rule> before = street.Find(rule.IsForward, rule.Lane);
+    return std::ranges::all_of(rules_, [&](const LaneRule& rule) {
+        const std::optional<LaneRule> before = street.Find(rule.IsForward, rule.Lane);
         return !before || (GroupsWithoutTrams(before->Mask) & ~rule.Mask.GetValue()) == TrafficGroupType{};
     });
-}
-
-void CloseGapToOthers(const TrafficNode& end, const TrafficNode& next) {
-    const std::optional<DrawnEnd> street = DrawnEnd::Of(&end), other = DrawnEnd::Of(&next);
-    if (!street || !other) return;
-    const LaneRules own(street->Far().Node(), end);
-    if (own.AreForSame(LaneRules(next, other->Far().Node()))) own.GiveGroupsTo({&end, &next});
 }
 
 }  // namespace city

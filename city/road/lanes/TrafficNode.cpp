@@ -360,7 +360,8 @@ void TrafficNode::ConnectSegments(const AutoConnectionSettings& settings) {
 
     if (present && present->connectedTrafficNode != facing) DisconnectCrosswalks(*this, *present);
     const TrafficNode* endBefore = present ? present->connectedTrafficNode.Get() : nullptr;
-    const LaneRules rules(*this, endBefore ? *endBefore : *facing);
+    const std::optional<LaneRules> ofGap = endBefore == facing ? std::nullopt : LaneRules::OfGap(*this, *facing);
+    const LaneRules rules = ofGap ? *ofGap : LaneRules(*this, endBefore ? *endBefore : *facing);
     std::vector<LaneArray> old = std::exchange(externalLanes, {});
     for (int i = 0; i < std::max(laneCount, facing->laneCount); ++i) {
         Path& path = GetStage().Copy(*pathPrefab);
@@ -372,7 +373,7 @@ void TrafficNode::ConnectSegments(const AutoConnectionSettings& settings) {
             for (size_t i = 1; i + 1 < path.wayPoints.size(); ++i) path.wayPoints[i]->spawnNode = true;
         }
         rules.GiveTo(path, /*isForward=*/true);
-        const bool replaces = lane < static_cast<int>(old.size()) && !old[lane].paths.empty() && old[lane].paths[0];
+        const bool replaces = !ofGap && lane < static_cast<int>(old.size()) && !old[lane].paths.empty() && old[lane].paths[0];
         if (replaces) TakeOver(path, *old[lane].paths[0]);
         BendToNeighbour(path, PathHelper::ControlPoints(path));
     }

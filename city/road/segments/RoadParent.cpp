@@ -1,6 +1,5 @@
 #include "city/road/RoadParent.h"
 
-#include "city/road/LaneRules.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/PathLines.h"
@@ -97,7 +96,6 @@ void RoadParent::Join(TrafficNode& node, TrafficNode& other) {
                                .ExternalSubNodes = externalSubNodes,
                                .Neighbour = to});
     }
-    CloseGapToOthers(node, other);
     LeadPavementsRoundBends({&node, &other});
 }
 

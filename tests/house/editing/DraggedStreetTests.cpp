@@ -384,7 +384,8 @@ TEST_F(Editing, ABusStreetStaysOneWithMoreLanesAndWhereItIsDrawnOn) {
     Draw({{0, 0, 0}, {60, 0, 0}});
     Set("Lane count", "2");
     const auto isForBuses = [&](const Path* path) { return path->trafficGroupMask == buses; };
-    EXPECT_EQ(std::ranges::count_if(Picked<RoadSegmentCreator>().Owner().GetAllInChildren<Path>(), isForBuses), 4);
+    EXPECT_EQ(std::ranges::count_if(Picked<RoadSegmentCreator>().Owner().GetAllInChildren<Path>(), isForBuses), 6)
+        << "two to the other street";
 }
 
 TEST_F(Editing, LanesKeepTheirRulesOnBothSidesOfANewJunction) {

@@ -306,6 +306,36 @@ TEST_F(Editing, EachHalfOfAStreetKeepsItsSpeedLimitWithoutWhatCutIt) {
     }
 }
 
+TEST_F(Editing, WhatJoinsTwoHalvesIsAsClosedAndAsSlowAsEitherOfThem) {
+    const TrafficGroupMask buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport}, all;
+    for (const TrafficGroupMask& maskOfOther : {buses, all}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-110, 0, 0}, {110, 0, 0}});
+        Draw({{0, 0, 90}, {0, 0, -90}});
+        const auto laneAt = [&](const Vec3& place) -> Path& {
+            Do("press Escape\npress Escape");
+            Click(place);
+            return Picked<Path>();
+        };
+        for (const float z : {-2.0f, 2.0f}) {
+            laneAt({-80, 0, z}).trafficGroupMask = buses;
+            laneAt({80, 0, z}).trafficGroupMask = maskOfOther;
+            Set("Path speed limit (km/h)", "30");
+        }
+        Do("press Escape\npress Escape");
+        Click({0, 0, 0});
+        Do("press Delete");
+        for (const float z : {-2.0f, 2.0f}) {
+            const Path& gap = laneAt({0, 0, z});
+            ASSERT_TRUE(gap.IsExternal());
+            EXPECT_EQ(gap.trafficGroupMask, buses);
+            EXPECT_EQ(gap.pathSpeedLimit, 30);
+        }
+        stage.reset();
+    }
+}
+
 TEST_F(Editing, AShortEndGoesWithTheArmOrTheJunctionThatItBeganAt) {
     for (const bool isWholeJunction : {false, true}) {
         SCOPED_TRACE(isWholeJunction);
