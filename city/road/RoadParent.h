@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/road/LostStreet.h"
 #include "city/road/RoadTypes.h"
 #include "engine/scene/Component.h"
 
@@ -26,6 +27,7 @@ public:
     bool connectCrosswalks = false;
     // The scene keeps them, since one that comes back by an undo is not connected again.
     std::vector<MissingStreet> missingStreets;
+    std::vector<LostStreet> lostStreets;  // an undo may lead back to where one was lost
 
     // Joins every segment to its neighbours. WarnOfTraps says where that was impossible.
     void ConnectSegments();

@@ -23,28 +23,38 @@ std::vector<Vec3> LineBeforeDrags(const DrawnStreet& street) {
     return AreAlike(street.course.Now, line) ? street.course.Drawn : line;
 }
 
-bool LostStreet::IsAsItWasLost() const {
-    if (!Arms[0] || !Arms[1] || NeighbourOf(*Arms[0]) != Arms[1].Get()) return false;
-    const LaneRules now(*Arms[0], *Arms[1]);
-    return now.AreForSame(*LanesInPlace) && now.HaveSameLimits(*LanesInPlace);
-}
-
-bool LostStreet::HasRoom() const {
-    return Distance(Arms[0]->Owner().Position(), Arms[1]->Owner().Position()) >= ShortestBetweenJunctions;
-}
-
 static std::optional<LostStreet> BeforeDrag(RoadSegmentCreator& street, const DraggedCourse& course) {
     TrafficNode *first = street.TryToGetNode(0), *last = street.TryToGetNode(1);
     TrafficNode *before = NeighbourOf(*first), *behind = NeighbourOf(*last);
     if (!before || !behind || street.HasParkingPlaces() || street.drawnStreet.joinsLanes) return std::nullopt;
-    return LostStreet{
-        .Arms = {before, behind},
-        .PlacesOfArms = {before->Owner().Position() - course.FirstEndMoved, behind->Owner().Position() - course.LastEndMoved},
-        .LaneSettings = street.LaneSettings(),
-        .LimitsAndFootpaths = street.LimitsAndFootpaths(),
-        .Lanes = LaneRules(*first, *last),
-        .LanesInPlace = std::nullopt,
-        .Drawn = course.Drawn};
+    LostStreet lost{.First = before,
+                    .Last = behind,
+                    .PlaceOfFirst = before->Owner().Position() - course.FirstEndMoved,
+                    .PlaceOfLast = behind->Owner().Position() - course.LastEndMoved,
+                    .Drawn = course.Drawn,
+                    .Lanes = LaneRules(*first, *last)};
+    lost.LaneSettings() = street.LaneSettings();
+    lost.LimitsAndFootpaths() = street.LimitsAndFootpaths();
+    return lost;
+}
+
+// Nobody has changed what lies there now.
+static bool IsAsItWasLost(const LostStreet& street) {
+    if (!street.First || !street.Last || NeighbourOf(*street.First) != street.Last.Get()) return false;
+    const LaneRules now(*street.First, *street.Last);
+    return now.AreForSame(street.LanesInPlace) && now.HaveSameLimits(street.LanesInPlace);
+}
+
+std::vector<LostStreet> TakeStreetsWithRoom(RoadParent& roads) {
+    const auto hasNoRoom = [](const LostStreet& street) {
+        return Distance(street.First->Owner().Position(), street.Last->Owner().Position()) < ShortestBetweenJunctions;
+    };
+    std::vector<LostStreet>& lost = roads.lostStreets;
+    std::erase_if(lost, [](const LostStreet& street) { return !IsAsItWasLost(street); });
+    const auto withRoom = std::ranges::stable_partition(lost, hasNoRoom);
+    std::vector<LostStreet> streets(withRoom.begin(), withRoom.end());
+    lost.erase(withRoom.begin(), withRoom.end());
+    return streets;
 }
 
 DraggedCourse& DraggedStreets::CourseOf(RoadSegmentCreator& street) {
@@ -98,9 +108,11 @@ void DraggedStreets::LeadBack(RoadSegmentPlacer& placer) {
 
 void DraggedStreets::Remember() {
     for (auto& [street, course, before] : inHand_) {
-        if (!street && before && before->Arms[0] && before->Arms[1]) {
-            before->LanesInPlace.emplace(*before->Arms[0], *before->Arms[1]);
-            lost_.push_back(std::move(*before));
+        auto* roads =
+            !street && before && before->First && before->Last ? before->First->Owner().GetInParents<RoadParent>() : nullptr;
+        if (roads) {
+            before->LanesInPlace = LaneRules(*before->First, *before->Last);
+            roads->lostStreets.push_back(std::move(*before));
         }
         if (!street) continue;
         course.Now = street->drawnStreet.Line();
@@ -111,17 +123,11 @@ void DraggedStreets::Remember() {
     inHand_.clear();
 }
 
-std::vector<LostStreet> DraggedStreets::TakeThoseWithRoom() {
-    std::erase_if(lost_, [](const LostStreet& street) { return !street.IsAsItWasLost(); });
-    const auto withRoom = std::ranges::stable_partition(lost_, [](const LostStreet& street) { return !street.HasRoom(); });
-    std::vector<LostStreet> streets(withRoom.begin(), withRoom.end());
-    lost_.erase(withRoom.begin(), withRoom.end());
-    return streets;
-}
-
 void DraggedStreets::TakeUp(RoadSegmentCreator& street, const LostStreet& lost) {
-    const auto moved = [&](int end) { return lost.Arms[end]->Owner().Position() - lost.PlacesOfArms[end]; };
-    const DraggedCourse course{.Drawn = lost.Drawn, .Now = {}, .FirstEndMoved = moved(0), .LastEndMoved = moved(1)};
+    const DraggedCourse course{.Drawn = lost.Drawn,
+                               .Now = {},
+                               .FirstEndMoved = lost.First->Owner().Position() - lost.PlaceOfFirst,
+                               .LastEndMoved = lost.Last->Owner().Position() - lost.PlaceOfLast};
     inHand_.emplace_back(street, course, lost);
 }
 

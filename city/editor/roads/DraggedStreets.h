@@ -1,13 +1,13 @@
 #pragma once
 
 #include "city/road/DrawnStreet.h"
-#include "city/road/LaneRules.h"
+#include "city/road/LostStreet.h"
 
-#include <array>
-#include <tuple>
+#include <optional>
 
 namespace city {
 
+class RoadParent;
 class RoadSegmentCreator;
 class RoadSegmentPlacer;
 class TrafficNode;
@@ -15,20 +15,8 @@ class TrafficNode;
 // How the street was drawn, if the drags since then are all that has changed it. Else its line as it is.
 std::vector<Vec3> LineBeforeDrags(const DrawnStreet& street);
 
-// A street between two junctions, one of which was dragged so near to the other that it had no room. It is there again once it
-// has.
-struct LostStreet {
-    std::array<Ref<TrafficNode>, 2> Arms;  // before its ends
-    std::array<Vec3, 2> PlacesOfArms;      // when it was drawn
-    std::tuple<int, float, float, bool, bool> LaneSettings;
-    std::tuple<float, int, bool, float> LimitsAndFootpaths;
-    LaneRules Lanes;
-    std::optional<LaneRules> LanesInPlace;  // between the arms, which have joined
-    std::vector<Vec3> Drawn;
-
-    bool IsAsItWasLost() const;  // nobody has changed what lies there now
-    bool HasRoom() const;
-};
+// Those that have room again, and are no longer listed as lost.
+std::vector<LostStreet> TakeStreetsWithRoom(RoadParent& roads);
 
 // A segment that is dragged takes the ends of its streets along, and they bend. Worked out from what the last drag left, those
 // bends would stay when it is dragged back. So a street keeps the line that it was drawn with until its designer changes it.
@@ -41,7 +29,6 @@ public:
     void LeadBack(RoadSegmentPlacer& placer);
     void Remember();  // after they have been led on to their neighbours
 
-    std::vector<LostStreet> TakeThoseWithRoom();
     void TakeUp(RoadSegmentCreator& street, const LostStreet& lost);  // before they are led back
 
 private:
@@ -53,7 +40,6 @@ private:
     DraggedCourse& CourseOf(RoadSegmentCreator& street);
 
     std::vector<InHand> inHand_;
-    std::vector<LostStreet> lost_;
 };
 
 }  // namespace city

@@ -231,18 +231,17 @@ void RoadTools::EndMove(Object& picked) {
     for (const std::string& draft : lostDrafts) Log::Information("{}", draft);
 }
 
-void RoadTools::LayLostStreets() {
-    for (const LostStreet& lost : dragged_.TakeThoseWithRoom()) {
-        TrafficNode &before = *lost.Arms[0], &behind = *lost.Arms[1];
+void RoadTools::LayLostStreets(RoadParent& roads) {
+    for (LostStreet& lost : TakeStreetsWithRoom(roads)) {
+        TrafficNode &before = *lost.First, &behind = *lost.Last;
         RoadSegmentCreator* street = AddStreet(LineBetween(before, behind, DrawnStreet::Gap, DrawnStreet::Gap), nullptr);
         if (!street) return;
-        street->LaneSettings() = lost.LaneSettings;
-        street->LimitsAndFootpaths() = lost.LimitsAndFootpaths;
+        street->LaneSettings() = lost.LaneSettings();
+        street->LimitsAndFootpaths() = lost.LimitsAndFootpaths();
         street->Recalculate();
         TrafficNode &first = *street->TryToGetNode(0), &last = *street->TryToGetNode(1);
-        auto* roads = street->Owner().GetInParents<RoadParent>();
-        roads->Join(before, first);
-        roads->Join(last, behind);
+        roads.Join(before, first);
+        roads.Join(last, behind);
         lost.Lanes.GiveTo({&before, &first, &last, &behind});
         dragged_.TakeUp(*street, lost);
     }
@@ -265,7 +264,7 @@ void RoadTools::LetGo(Object& picked) {
     if (!PartOf<RoadSegment>(picked) || DraftOf(picked)) return;
     if (RoadSegmentCreator* creator = CreatorOf(picked)) {
         const Ref held = *creator;
-        LayLostStreets();
+        if (auto* roads = creator->Owner().GetInParents<RoadParent>()) LayLostStreets(*roads);
         dragged_.LeadBack(Placer());
         if (!held) {
             Connect();

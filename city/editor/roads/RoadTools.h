@@ -102,7 +102,7 @@ private:
     bool DeleteStop(TrafficNode& node, RoadSegmentCreator& segment);
     void MoveSegment(RoadSegmentCreator& segment, const Vec3& offset);
     void ConnectMoved(Object& segment);
-    void LayLostStreets();
+    void LayLostStreets(RoadParent& roads);
     void TurnJunction(RoadSegmentCreator& junction, float degrees);
     void AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& node, std::string_view field);
     void RebuildOtherWay(const std::vector<RoadSegmentCreator*>& streets);

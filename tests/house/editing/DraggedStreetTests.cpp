@@ -455,6 +455,8 @@ TEST_F(Editing, AStreetThatHadNoRoomIsBackWithItsLanesWhenItsJunctionIsDraggedBa
     Drag({30, 0, 0}, {-18, 0, 0});
     EXPECT_EQ(closedLanes(), 2) << "the short way between the junctions";
     Drag({-18, 0, 0}, {30, 0, 0});
+    Do("press Control Z");
+    Drag({-18, 0, 0}, {30, 0, 0});
     EXPECT_GE(closedLanes(), closed);
     Click({-10, 0, 0});
     EXPECT_EQ(Picked<RoadSegmentCreator>().laneCount, 3);
