@@ -2,12 +2,14 @@
 
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
+#include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "engine/base/Log.h"
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/SceneObject.h"
 
 #include <unordered_map>
+#include <unordered_set>
 
 namespace city {
 
@@ -95,10 +97,51 @@ struct Part {
     bool IsEntered = false, IsLeft = false;
 };
 
+bool IsForCars(const Path& path) {
+    return (path.trafficGroupMask.GetValue() & TrafficGroupType::Default) != TrafficGroupType{};
+}
+
+// Cars that leave by them find every way on closed sooner or later, as at a railway, so none drive there.
+std::vector<bool> FindClosedAhead(const std::vector<Exit>& exits) {
+    std::vector<bool> isClosed(exits.size());
+    for (bool hasChanged = true; std::exchange(hasChanged, false);) {
+        for (size_t i = 0; i < exits.size(); ++i) {
+            const auto& [next, paths, isEnd] = exits[i];
+            bool leadsOn = isEnd || isClosed[i];
+            for (size_t way = 0; way < next.size() && !leadsOn; ++way)
+                leadsOn = IsForCars(*paths[way]) && !isClosed[static_cast<size_t>(next[way])];
+            if (!leadsOn) hasChanged = isClosed[i] = true;
+        }
+    }
+    return isClosed;
+}
+
+// A closed street itself begins with such lanes, too, which are only as long as the gap before it.
+void WarnOfStreetsClosedAhead(const std::vector<Exit>& exits) {
+    constexpr float Shortest = 15;  // metres
+    const std::vector<bool> isClosed = FindClosedAhead(exits);
+    std::unordered_set<const SceneObject*> named;
+    for (size_t i = 0; i < exits.size(); ++i) {
+        for (const Path* lane : isClosed[i] ? exits[i].Paths : std::vector<const Path*>()) {
+            const auto* segment = lane->Owner().GetInParents<RoadSegmentCreator>();
+            const bool isStreet = lane->IsExternal() || (segment && segment->Arms().size() == 2);
+            if (!isStreet || !IsForCars(*lane) || lane->GetPathLength() < Shortest) continue;
+            const SceneObject& street = segment ? segment->Owner() : lane->Owner();
+            if (!named.insert(&street).second) continue;
+            const Vec3 place = lane->GetMiddlePosition();
+            Log::Warning(
+                "No cars drive in the street at {:.0f}, {:.0f} ({}), since it only leads to lanes that are closed to them. Lead it "
+                "on to others, or open those.",
+                place.x, place.z, PathInScene(street));
+        }
+    }
+}
+
 }  // namespace
 
 void WarnOfClosedLoops(const RoadParent& roads) {
     const Exits exits(roads.Owner().GetAllInChildren<TrafficNode>());
+    WarnOfStreetsClosedAhead(exits.All());
     const std::vector<int> component = ComponentsOf(exits.All());
     std::vector<Part> parts(component.size());
     for (size_t i = 0; i < component.size(); ++i) {

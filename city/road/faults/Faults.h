@@ -12,7 +12,7 @@ class RoadSegmentCreator;
 struct StreetCrossing;
 
 // Streets that cars get into and never out of, such as a loop that comes back to its crossing beside itself: no turn is as
-// sharp as that. The roads have to be baked.
+// sharp as that. And those that cars don't drive in, since every way on is closed to them. The roads have to be baked.
 void WarnOfClosedLoops(const RoadParent& roads);
 void WarnOfFullRoundabouts(const RoadParent& roads);
 

@@ -365,6 +365,16 @@ TEST_F(Editing, ARailwayStaysOneBesideAStreetThatCrossesIt) {
     }
 }
 
+TEST_F(Editing, AStreetThatOnlyLeadsToARailwayIsNamed) {
+    const char* fault = "No cars drive in the street at";
+    DrawRailway(*this);
+    Draw({{-150, 0, -90}, {-150, 0, 90}});
+    Draw({{-150, 0, -20}, {-40, 0, -20}});
+    EXPECT_FALSE(log.Contains(fault)) << "it leads across";
+    Draw({{-150, 0, 30}, {-90, 0, 30}});
+    EXPECT_TRUE(log.Contains(fault));
+}
+
 TEST_F(Editing, ALaneThatARailwayGetsLaterIsATrackToo) {
     RoadSegmentCreator& ring = DrawRailway(*this);
     view->Pick(&ring);
