@@ -437,7 +437,8 @@ std::vector<StreetWithoutRoom> FindPlacesWithoutRoom(RoadSegmentCreator& street)
         std::erase_if(places, [&](const StreetWithoutRoom& one) {
             return !courses.Own->IsRing && PathHelper::DistanceTo(line, one.Place) >= LeastPiece;
         });
-        if (places.empty() || !hasRing) break;
+        // A street that seems to cross nothing may run through the place where a ring is open.
+        if (!hasRing || (places.empty() && !junctions.empty())) break;
     }
     const auto isInJunction = [&](const Vec3& first, const Vec3& last) {
         return std::ranges::any_of(junctions, [&](const PlannedJunction& one) { return one.Holds(first) && one.Holds(last); });

@@ -150,6 +150,14 @@ TEST_F(Editing, ARingIsRaisedAsAWhole) {
     }
 }
 
+TEST_F(Editing, AStreetCrossesASmallRingWhereItWasClosed) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    Draw({{-60, 0, -40}, {60, 0, -40}, {60, 0, 40}, {-60, 0, 40}, {-60, 0, -40}});
+    Draw({{-8, 0, -90}, {-8, 0, 0}});
+    EXPECT_FALSE(view->Pen().IsDrawing());
+}
+
 TEST_F(Editing, ARingWithAStopTakesSideStreetsWhereItWasClosed) {
     Open("Mine/New");
     Show({0, 0, 0}, 450);
