@@ -1,5 +1,6 @@
 #include "city/ground/Furnisher.h"
 #include "city/road/CityEditorBookmarks.h"
+#include "city/road/PedestrianNode.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/run/Hills.h"
@@ -175,6 +176,24 @@ TEST_F(Hills, HaveNoBenchesThatSinkIntoABank) {
         const std::optional<Spot> spot = furnisher.TakeSpot({.Size = {1.7f, 0.9f}});
         ASSERT_TRUE(spot);
         EXPECT_LT(spot->Position.x, 1);
+    }
+}
+
+// One leads to each bench in a park.
+TEST_F(Hills, BendTheFootpathsThatCrossThem) {
+    const auto heightAt = [](Vec2 place) { return place.x * place.x / 200; };
+    const CityLayout layout{.Terrain = Terrain{.HeightAt = heightAt, .HasBridge = [](Vec2) { return false; }}};
+    PedestrianNode &walkway = stage.Create("Walkway").Add<PedestrianNode>(),
+                   &bench = stage.Create("Bench").Add<PedestrianNode>();
+    bench.Owner().SetPosition({40, heightAt({40, 0}), 0});
+    walkway.AddConnection(&bench);
+    walkway.BakeConnections(/*subNodeDistance=*/20);
+    LayOnGround(walkway, layout);
+    const CustomConnectionData& way = *walkway.TryToGetConnectionData(&bench);
+    ASSERT_GT(way.SubNodeCount, 4);
+    for (int i = 0; i < way.SubNodeCount; ++i) {
+        const Vec3 straight = walkway.GetSubNodePosition(bench.Owner().Position(), i, way.SubNodeCount);
+        EXPECT_NEAR(straight.y + way.Lifts.at(i), heightAt(FromAbove(straight)), 0.01f);
     }
 }
 
