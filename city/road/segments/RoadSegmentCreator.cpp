@@ -174,6 +174,8 @@ void RoadSegmentCreator::Create() {
 void RoadSegmentCreator::Recalculate() {
     if (roadSegmentType == Kind::CustomSegment) ConvertToCustom();
     else if (!drawnStreet.CustomPath()) return Create();
+    // An end where no lane begins any more loses its lanes at once.
+    const LaneRules rules = drawnStreet.CustomPath() ? LaneRules(*TryToGetNode(0), *TryToGetNode(1)) : LaneRules();
     for (const auto& node : createdTrafficNodes) {
         if (node && !IsParkingPlace(*node))
             SetTrafficNodeSettings(node->tempCreatorLocalIndex, *node, /*changePositionAndRotation=*/false);
@@ -181,6 +183,7 @@ void RoadSegmentCreator::Recalculate() {
     if (!drawnStreet.CustomPath()) return lights.TryToAddLights();
     crosswalks.UpdateCrosswalk();
     drawnStreet.RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/true);
+    rules.GiveTo({TryToGetNode(0), TryToGetNode(1)});
 }
 
 void RoadSegmentCreator::Clear() {

@@ -31,6 +31,16 @@ TEST_F(Editing, AOneWayStreetRunsOnAsTheNextOneWhicheverOfThemIsTurned) {
     EXPECT_FALSE(log.Contains("one-way"));
 }
 
+TEST_F(Editing, AOneWayStreetKeepsItsSpeedLimitWhenItIsTurned) {
+    Open("Mine/New");
+    Draw({{-60, 0, 0}, {60, 0, 0}});
+    auto& street = Picked<RoadSegmentCreator>();
+    Do("click \"One way\"");
+    street.TryToGetNode(0)->GetAnyPath(/*external=*/false)->pathSpeedLimit = 30;
+    Do("click \"Should revert direction\"");
+    EXPECT_EQ(street.TryToGetNode(1)->GetAnyPath(/*external=*/false)->pathSpeedLimit, 30);
+}
+
 TEST_F(Editing, OneWayStreetsThatMeetHeadOnAreNamedAndJoinOnceOneIsTurned) {
     Open("Mine/New");
     Show({0, 0, 0}, 500);
