@@ -301,13 +301,9 @@ bool LayJunction(Crossing& crossing, const std::vector<StreetCourse>& streets, R
     }
     const std::array kept{KeptStretches(crossing.Streets[0].Whole), KeptStretches(crossing.Streets[1].Whole)};
     for (CutStreet& street : crossing.Streets) {
-        const LaneRules lanesBetweenEnds(*street.Whole.Last, *street.Whole.First);
         TakeContinuations(street.Whole, placer);
         Shorten(street);
-        if (!street.Whole.IsRing) continue;
-        TrafficNode &first = *street.Whole.Drawn->TryToGetNode(0), &last = *street.Rest->TryToGetNode(1);
-        roads.Join(first, last);
-        lanesBetweenEnds.GiveTo({&last, &first});
+        if (street.Whole.IsRing) roads.Join(*street.Whole.Drawn->TryToGetNode(0), *street.Rest->TryToGetNode(1));
     }
     const std::vector<Piece*> pieces = crossing.Pieces();
     const CutStreet* joined = crossing.JoinedStreet();
