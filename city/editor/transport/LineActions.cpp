@@ -86,7 +86,9 @@ NewStop AddStop(Path& street, const Vec3& point) {
     RoadSegmentCreator* creator = CreatorOf(street);
     TrafficNode &from = *street.sourceTrafficNode, &to = *street.connectedTrafficNode;
     if (!creator || (!street.IsExternal() && creator->drawnStreet.Line().empty())) {
-        Log::Information("A stop needs a drawn street whose lanes were not made by hand.");
+        const bool isAtStop = creator && IsPieceWithStop(*creator) && std::ranges::any_of(creator->Arms(), IsStop);
+        Log::Information("{}", isAtStop ? "There is a stop already. Drag it to where it shall be."
+                                        : "A stop needs a drawn street whose lanes were not made by hand.");
         return {};
     }
     const bool isInRing = !RestOfRing(*creator).empty(), leavesStreet = street.IsExternal();

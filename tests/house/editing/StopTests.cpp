@@ -513,6 +513,8 @@ TEST_F(Editing, AStopMovesAlongAStraightStreetBetweenJunctions) {
     Do("click \"Add a stop here\"");
     TrafficNode& stop = Picked<TrafficNode>();
     const Vec3 place = stop.Owner().Position();
+    Click(place + Vec3(10, 0, -2));
+    Do("click \"Add a stop here\"\nsee \"There is a stop already\"");
     Drag(place, place + Vec3(-15, 0, 4));
     EXPECT_LT(Distance(stop.Owner().Position(), place - Vec3(15, 0, 0)), 1.0f);
     Drag(stop.Owner().Position(), {124, 0, 0});
