@@ -145,7 +145,11 @@ struct TrafficShovedCarsSystem : System {
 
     // For the rear of one who stands in his lane. None also when he stands there as he should.
     std::optional<Vec3> PlaceInLane(Entity car, const LocalTransform& at, const Vec3& size, int lane) const {
-        if (!IsAslant(*graph_, lane, at.Position, at.Position - at.Forward() * (size.z / 2))) return std::nullopt;
+        constexpr float Straight = 2;  // metres that he rolls back as he stands, until he turns into his lane
+        const Vec3 tail = at.Position - at.Forward() * (size.z / 2);
+        if (!IsAslant(*graph_, lane, at.Position, tail) ||
+            !IsFree(*allCars_->Cars, car, at.Position, tail - at.Forward() * Straight, size.x))
+            return std::nullopt;
         const float rear = MetresAlong(lane, at.Position) - size.z / 2;
         for (const float back : {8.0f, 6.0f, 4.0f}) {
             const Vec3 place = graph_->GetPositionOnRoad(lane, rear - back).Position;

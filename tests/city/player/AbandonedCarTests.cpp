@@ -378,6 +378,25 @@ TEST(PlayerCars, LeftAslantOnTheLineInTheMiddleArePassedOneAtATime) {
     }
 }
 
+// Cars stand on both lanes. If he backed up to straighten his own, he would touch the lorry behind him in the next lane.
+TEST(PlayerCars, LeftBeforeOneWhoWasTurnedInHisLaneLetHimWaitAslant) {
+    LeftCarScene scene(WorldSimulationType::HybridScene, 0, 2);
+    const int inner = scene.FindPath([&](int path) {
+        const PathData& data = scene.Graph.GetPathData(path);
+        return data.PathLength > 80 && data.HasOncomingLane() && data.HoldsQueue() && data.ParallelCount > 0;
+    });
+    const int outer = scene.Graph.GetParallelPaths(inner).front();
+    const PositionOnRoad at = scene.Graph.GetPositionOnRoad(inner, 60), behind = scene.Graph.GetPositionOnRoad(inner, 52);
+    scene.LeaveCar(at);
+    scene.PutAt(scene.Beside(at, 16));
+    const Entity car = scene.SendCar(inner, 52), lorry = scene.SendCar(outer, 44.3f);
+    PutCar(scene.Entities(), car, {scene.Beside(behind, 0.56f), LookRotation(AngleAxis(-18.6f, Up) * behind.Direction)});
+    scene.MakeLong(lorry, 8.4f);
+    for (const Entity standing : {lorry, scene.SendCar(outer, 55.5f)}) scene.SetTopSpeed(standing, 0);
+    scene.City.Run(10);
+    EXPECT_EQ(scene.Figures().Overlaps, 0);
+}
+
 // Where there is one lane each way, drivers get round them on the oncoming one, and let each other through.
 TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
     using enum WorldSimulationType;
