@@ -26,6 +26,7 @@ public:
     float ClearanceAt(const Vec3& place) const;
     bool IsBlocked(const ObstacleLayout& ground) const;
     const Vec3& Corner() const { return corner_; }  // the one to the south-west
+    Vec3 Middle() const { return corner_ + Vec3(Width, 0, Width) / 2.0f; }
 
 private:
     static constexpr float Cell = 0.25f;  // metres

@@ -2,6 +2,7 @@
 
 #include "city/core/Components.h"
 #include "city/npc/Components.h"
+#include "city/props/Components.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/lanes/WayRoundStops.h"
 #include "city/traffic/lanes/WayRoundSweep.h"
@@ -40,7 +41,7 @@ const WayRoundLastResort::Waiting* WayRoundLastResort::FindWaiting(Entity car) c
 
 void WayRoundLastResort::NoteIfWaiting(const WayRoundRoad& road, const LeftCar& left, const CarHashEntityComponent& car,
                                        std::vector<Waiting>& waiting) const {
-    constexpr float Sight = 30, Beside = 9, Moved = 1;  // metres
+    constexpr float Sight = 45, Beside = 9, Moved = 1;  // metres; he may stand so far back to keep others' way clear
     if (!road.Entities.Has<TrafficStuckInfoComponent>(car.Entity) || road.FindLeft(car.Entity) ||
         !road.HasStopped(car.Entity) || !road.Graph.Exist(road.PathOf(car.Entity)) ||
         !road.Entities.Has<HasDriverTag>(car.Entity))
@@ -69,7 +70,7 @@ void WayRoundLastResort::NoteIfWaiting(const WayRoundRoad& road, const LeftCar& 
 }
 
 void WayRoundLastResort::NoteWaiting(const WayRoundRoad& road) {
-    constexpr float Near = 40;  // metres
+    constexpr float Near = 50;  // metres
     std::vector<Waiting> waiting;
     for (const LeftCar& left : road.Left) {
         road.AllCars.Near(left.Position, Near, [&](const CarHashEntityComponent& car) {
@@ -118,7 +119,7 @@ static void LeaveWay(const WayRoundRoad& road, Entity car) {
 }
 
 static bool IsNear(const Vec3& place, const Vec3& other) {
-    constexpr float Near = 40;  // metres
+    constexpr float Near = 50;  // metres
     return Distance(place, other) < Near;
 }
 
@@ -176,8 +177,19 @@ static bool IsAboutToGo(const WayRoundRoad& road, Entity car) {
            (!road.HasStopped(car) || (light && light->StopsAtLight()));
 }
 
-static RoadRaster DrawRoad(const WayRoundRoad& road, Entity self, const Vec3& middle, const auto& isInWay) {
-    constexpr float HalfLane = 2.3f, HalfBay = 1.3f;  // metres
+// Lamps, bins and the like stand close to the kerb.
+static void BlockProps(const WayRoundRoad& road, RoadRaster& ground) {
+    Query<const PropGroundElement, const LocalToWorld>(road.Entities)
+        .Each([&](std::span<const PropGroundElement> parts, const LocalToWorld& at) {
+            if (Distance(Flat(at.Position), ground.Middle()) > RoadRaster::Width) return;
+            for (const PropGroundElement& part : parts)
+                ground.Block({at.Position + at.Rotation * part.Middle, at.Rotation * part.Rotation, part.Size * 0.5f});
+        });
+}
+
+// `overKerb`: metres of the pavement that he may use.
+static RoadRaster DrawRoad(const WayRoundRoad& road, Entity self, const Vec3& middle, float overKerb, const auto& isInWay) {
+    constexpr float HalfLane = 2, HalfBay = 1.3f;  // metres
     RoadRaster ground(middle);
     const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(self).TrafficGroup;
     VisitPathsNear(road.Graph, road.PathOf(self), middle, RoadRaster::Width * 0.7f, [&](int path) {
@@ -186,7 +198,7 @@ static RoadRaster DrawRoad(const WayRoundRoad& road, Entity self, const Vec3& mi
         if (data.IsRailFor(group) || (isBay && path != road.PathOf(self))) return;
         const auto nodes = road.Graph.GetRouteNodes(data);
         for (size_t i = 0; i + 1 < nodes.size(); ++i)
-            ground.AddRoad(nodes[i].Position, nodes[i + 1].Position, isBay ? HalfBay : HalfLane);
+            ground.AddRoad(nodes[i].Position, nodes[i + 1].Position, isBay ? HalfBay : HalfLane + overKerb);
     });
     road.AllCars.Near(middle, RoadRaster::Width * 0.75f, [&](const CarHashEntityComponent& car) {
         if (car.Entity != self && isInWay(car.Entity)) ground.Block({car.Position, car.Rotation, car.BoundsSize * 0.5f});
@@ -196,6 +208,7 @@ static RoadRaster DrawRoad(const WayRoundRoad& road, Entity self, const Vec3& mi
         if (road.Entities.Has<NpcTag>(left.Self)) ground.Block({left.Position, left.Rotation, SizeOnFoot * 0.5f});
         for (const Vec3& person : left.People) ground.Block({person, left.Rotation, SizeOnFoot * 0.5f});
     }
+    BlockProps(road, ground);
     ground.MeasureClearance();
     return ground;
 }
@@ -268,31 +281,45 @@ static bool TouchesWhatWasLeft(const WayRoundRoad& road, Entity car, const LongW
     return std::ranges::any_of(inWay.Cars, [&](Entity other) { return road.FindLeft(other); });
 }
 
+namespace {
+
+struct Margins {
+    float Berth;     // metres to all others
+    float OverKerb;  // metres of the pavement that he may use
+};
+// As much as there is. The last two are for lorries and buses that the road has no room for.
+constexpr std::array AllMargins{Margins{0.3f, 0.3f}, Margins{0.2f, 0.3f}, Margins{0.1f, 0.3f}, Margins{0.3f, 1},
+                                Margins{0.1f, 1}};
+
+}  // namespace
+
+bool WayRoundLastResort::StartSearch(const WayRoundRoad& road, const Turn& turn, size_t margins) {
+    std::vector<FreeWaySearch::Aim> aims = FindAims(road, turn.Car, *road.FindLeft(turn.Left));
+    if (aims.empty()) return GiveUp(road, turn);
+    const auto isInWay = [&](Entity car) {
+        const Waiting* one = FindWaiting(car);
+        return (one && one->IsBehind) || !IsAboutToGo(road, car);
+    };
+    const Vec3 middle = (road.Entities.Get<const LocalTransform>(turn.Car).Position + aims.front().Position) * 0.5f;
+    RoadRaster ground = DrawRoad(road, turn.Car, middle, AllMargins[margins].OverKerb, isInWay);
+    planning_.reset(new Planning{turn.Car, std::move(ground), std::move(aims), margins});
+    return true;
+}
+
 // In small portions: no frame is to be held up for it.
 bool WayRoundLastResort::Search(const WayRoundRoad& road, Turn& turn) {
     constexpr int Poses = 600;
-    constexpr std::array Berths{0.3f, 0.2f, 0.1f};  // metres, as much as there is
     if (planning_ && planning_->Car != turn.Car) return true;
-    const LocalTransform& at = road.Entities.Get<const LocalTransform>(turn.Car);
-    if (!planning_) {
-        std::vector<FreeWaySearch::Aim> aims = FindAims(road, turn.Car, *road.FindLeft(turn.Left));
-        if (aims.empty()) return GiveUp(road, turn);
-        const auto isInWay = [&](Entity car) {
-            const Waiting* one = FindWaiting(car);
-            return (one && one->IsBehind) || !IsAboutToGo(road, car);
-        };
-        const Vec3 middle = (at.Position + aims.front().Position) * 0.5f;
-        planning_.reset(new Planning{turn.Car, DrawRoad(road, turn.Car, middle, isInWay), std::move(aims)});
-        return true;
-    }
+    if (!planning_) return StartSearch(road, turn, 0);
     auto& search = planning_->Search;
+    const auto& [berth, overKerb] = AllMargins[planning_->Margins];
     if (!search) {
-        search.emplace(planning_->Ground, at, road.SizeOf(turn.Car), Berths[planning_->Berth], planning_->Aims);
+        const LocalTransform& at = road.Entities.Get<const LocalTransform>(turn.Car);
+        search.emplace(planning_->Ground, at, road.SizeOf(turn.Car), berth, planning_->Aims);
         return true;
     }
     if (search->Advance(Poses)) return true;
     const std::optional<FreeWaySearch::Way> way = search->Found();
-    search.reset();
     if (way && way->Back == 0) {
         const LongWay found = Follow(road, *way);
         // Nobody keeps to his way exactly.
@@ -304,9 +331,14 @@ bool WayRoundLastResort::Search(const WayRoundRoad& road, Turn& turn) {
             return true;
         }
     }
-    if (++planning_->Berth < Berths.size()) return true;  // rather than back up, he passes more closely
-    constexpr float Slack = 0.5f, Pause = 0.5f;           // metres, seconds
-    if (!way || way->Back == 0 || ++turn.TimesBack > MostTimesBack) return GiveUp(road, turn);
+    constexpr float Slack = 0.5f, Pause = 0.5f;  // metres, seconds
+    const bool canBackUp = way && way->Back > 0 && turn.TimesBack < MostTimesBack;
+    const size_t next = planning_->Margins + 1;
+    // Rather than back up, he passes more closely. A car that finds no way even then keeps off the pavement.
+    const bool mayUseKerb = !canBackUp && IsLong(road.SizeOf(turn.Car).z);
+    if (next < AllMargins.size() && (mayUseKerb || AllMargins[next].OverKerb <= overKerb)) return StartSearch(road, turn, next);
+    if (!canBackUp) return GiveUp(road, turn);
+    ++turn.TimesBack;
     planning_.reset();
     BackUp(road, turn.Car, way->Back + Slack);
     turn.PausesUntil = road.Now() + Pause;

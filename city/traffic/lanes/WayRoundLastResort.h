@@ -49,6 +49,7 @@ private:
 
     // False: his turn is over.
     bool Lead(const WayRoundRoad& road, Turn& turn);
+    bool StartSearch(const WayRoundRoad& road, const Turn& turn, size_t margins);
     bool Search(const WayRoundRoad& road, Turn& turn);
     bool SetOut(const WayRoundRoad& road, Turn& turn);
     bool Creep(const WayRoundRoad& road, Turn& turn);
@@ -63,7 +64,7 @@ private:
         Entity Car;
         RoadRaster Ground;
         std::vector<FreeWaySearch::Aim> Aims;
-        size_t Berth = 0;
+        size_t Margins = 0;  // of those that he tries one after the other
         std::optional<FreeWaySearch> Search{};
     };
     std::unique_ptr<Planning> planning_;  // one at a time

@@ -397,6 +397,29 @@ TEST(PlayerCars, LeftBeforeOneWhoWasTurnedInHisLaneLetHimWaitAslant) {
     EXPECT_EQ(scene.Figures().Overlaps, 0);
 }
 
+// A lorry does not fit between them and the kerb.
+TEST(PlayerCars, LeftAcrossMoreThanALaneArePassedOverTheKerb) {
+    constexpr int Lorry = 6;  // of the models in traffic
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        LeftCarScene scene(world, 0);
+        const int street = scene.FindStreet();
+        const float middle = scene.Graph.GetPathData(street).PathLength / 2;
+        const PositionOnRoad at = scene.Graph.GetPositionOnRoad(street, middle);
+        scene.LeaveCar(at, {.Aside = 0.5f, .Degrees = 61, .Model = scene.Lorry()});
+        scene.PutAt(scene.Beside(at, 14));
+        const Entity one = scene.SendCar(street, middle - 25, Lorry),
+                     other = scene.SendCar(scene.Graph.GetPathData(street).OncomingLane, middle - 25, Lorry);
+        bool hasOnePassed = false, hasOtherPassed = false;
+        EXPECT_TRUE(scene.RunUntil(90, [&] {
+            hasOnePassed |= scene.MetresPast(at, one) > 8;
+            hasOtherPassed |= scene.MetresPast(at, other) < -8;
+            return hasOnePassed && hasOtherPassed;
+        }));
+        EXPECT_EQ(scene.Figures().Overlaps, 0);
+    }
+}
+
 // Where there is one lane each way, drivers get round them on the oncoming one, and let each other through.
 TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
     using enum WorldSimulationType;
