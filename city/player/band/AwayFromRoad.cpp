@@ -18,7 +18,7 @@ bool IsInWayOfCars(const Vec3& place) {
 }
 
 Vec3 AwayFromRoad(const Vec3& place) {
-    constexpr float FromKerb = 1.5f, Farthest = 12;  // metres: to the middle of the widest street
+    constexpr float FromKerb = 1.5f, Farthest = 20;  // metres: to the middle of the widest crossing
     const std::optional<Vec3> road = Navigation::NearestPoint(place, FromKerb, OnTheRoad);
     const std::optional<Vec3> pavement = Navigation::NearestPoint(place, Farthest, OffTheRoad);
     if (!road || !pavement) return place;

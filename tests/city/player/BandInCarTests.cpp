@@ -138,6 +138,23 @@ TEST(Band, WaitsOnThePavementWhileItsPlayerStandsInTheRoadOrAtItsEdge) {
     }
 }
 
+// From the middle of a crossing with three lanes each way, it is far to the next corner.
+TEST(Band, WaitsOnThePavementWhileItsPlayerStandsInAWideCrossing) {
+    constexpr NavFilter offTheRoad{.Areas = AllNavAreas & ~MaskOf(NavArea::Road)};
+    Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) {
+        BringABand(plan);
+        plan.Roads.Lanes = 3;
+    });
+    const PathGraph& graph = thief.Entities().Single<PathGraph>();
+    int way = 0;
+    while (graph.GetPathData(way).PathRoadType != PathRoadType::StraightRoad || graph.GetPathData(way).IntersectedCount <= 4)
+        ++way;
+    thief.PutAt(graph.GetPositionOnRoad(way, graph.GetPathData(way).PathLength / 2).Position);
+    thief.City.Run(30);  // the band has to catch up first
+    Query<const LocalTransform, On<PlayerMobNpcComponent>, Absent<PlayerTag>>(thief.Entities())
+        .Each([&](const LocalTransform& at) { EXPECT_TRUE(Navigation::NearestPoint(at.Position, 0.1f, offTheRoad)); });
+}
+
 TEST(PlayerCars, LeaveNobodyOfTheBandOutWhoStartsInALorry) {
     Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) {
         plan.Cars = 0;
@@ -160,7 +177,6 @@ TEST(PlayerCars, LeaveNobodyOfTheBandOutWhoStartsInALorry) {
 // Forwards and backwards, and those who found no seat are where they can stay.
 TEST(PlayerCars, ThatShuntHaveNobodyOfTheBandInTheirWay) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
-        SCOPED_TRACE(static_cast<int>(world));
         Thief thief(world, [](CityPlan& plan) {
             plan.Cars = 0;
             auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer");
@@ -224,7 +240,6 @@ TEST(PlayerCars, StayWherePeopleWalkAroundThem) {
 // Or beside one another, where the cars leave little room.
 TEST(PlayerCars, NobodyRunsOnTheSpotBesideThem) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
-        SCOPED_TRACE(static_cast<int>(world));
         Thief thief(world, [](CityPlan& plan) {
             plan.Cars = 60;
             auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer");
@@ -249,7 +264,6 @@ TEST(PlayerCars, NobodyRunsOnTheSpotBesideThem) {
 
 TEST(PlayerCars, ThatAreShotToPiecesLoseTheBandOneByOne) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
-        SCOPED_TRACE(static_cast<int>(world));
         Thief thief(world, BringABand);
         const CarSlots* seats = SeatTheBand(thief);
         ASSERT_TRUE(seats);
