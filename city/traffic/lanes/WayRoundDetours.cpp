@@ -11,15 +11,16 @@
 
 namespace city {
 
-// Whether a car was left on a way over a crossing.
-static bool IsBlocked(const WayRoundRoad& road, int way) {
+bool StandsOn(const PathGraph& graph, const LeftCar& left, int path) {
     constexpr float Near = 2.5f;  // metres: half of both cars, and a little more
+    const Vec3 end = left.Rotation * Forward * (left.Size.z / 2);
+    return std::ranges::any_of(std::array{left.Position - end, left.Position, left.Position + end},
+                               [&](const Vec3& at) { return Distance(graph.GetClosestPoint(path, at), at) < Near; });
+}
+
+bool IsBlocked(const WayRoundRoad& road, int way) {
     return road.Graph.GetPathData(way).HasOption(PathOptions::EnterOfCrossroad) &&
-           std::ranges::any_of(road.Left, [&](const LeftCar& left) {
-               const Vec3 end = left.Rotation * Forward * (left.Size.z / 2);
-               return std::ranges::any_of(std::array{left.Position - end, left.Position, left.Position + end},
-                                          [&](auto& at) { return Distance(road.Graph.GetClosestPoint(way, at), at) < Near; });
-           });
+           std::ranges::any_of(road.Left, [&](const LeftCar& left) { return StandsOn(road.Graph, left, way); });
 }
 
 void TakeOtherWay(const WayRoundRoad& road, const WayRoundQueue& queue) {

@@ -5,6 +5,7 @@
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/lanes/WayRoundDetours.h"
 #include "city/traffic/lanes/WayRoundStops.h"
+#include "city/traffic/lanes/WayRoundTurns.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/route/TrafficDiversions.h"
 #include "city/traffic/route/TrafficPathEntry.h"
@@ -31,27 +32,44 @@ static bool StandsBehind(const WayRoundRoad& road, const LeftCar& left, const Ca
            (IsInLane(taken, car.BoundsSize) || IsHeldBy(road, left.Self, car.Entity));
 }
 
-// The way past one that was left, on a lane beside the car's own, which may lead over a crossing. If the other one stands
-// astride the line between the two, it is passed on the far side of that lane. The car may have to back up first.
-static std::optional<TrafficWayRoundComponent> FindWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity car,
-                                                             int lane) {
-    constexpr float FromEdge = 0.1f, Before = 0.5f, Back = 3, Beyond = 8;  // metres
-    const PathGraph& graph = road.Graph;
-    const auto next = graph.GetConnectedPaths(lane);
-    if (next.empty()) return std::nullopt;
+// How a car gets onto a lane beside its own, which may begin behind a line ahead, and past one that was left. If that one
+// stands astride the line between the two, it is passed on the far side of the lane.
+struct LaneBeside {
+    float ToStart;  // metres, if it begins ahead
+    Vec3 Side;      // towards it
+    float Across;   // metres between the two
+    float Aside;    // metres beyond its middle
+};
+// None: there is too little room.
+static std::optional<LaneBeside> FindLaneBeside(const WayRoundRoad& road, const LeftCar& left, Entity car, int lane) {
+    constexpr float FromEdge = 0.1f;  // metres
     const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
-    const Vec3 size = road.SizeOf(car), ahead = at.Forward();
-    const float toLine = std::max(Dot(graph.GetStartPosition(lane) - at.Position, ahead), 0.0f);
-    const Vec3 inCrossing = at.Position + ahead * toLine;
-    const Vec3 across = Flat(graph.GetClosestPoint(lane, inCrossing) - inCrossing), side = NormalizedSafe(across);
+    const Vec3 size = road.SizeOf(car);
+    const float toStart = std::max(Dot(road.Graph.GetStartPosition(lane) - at.Position, at.Forward()), 0.0f);
+    const Vec3 beside = at.Position + at.Forward() * toStart;
+    const Vec3 across = Flat(road.Graph.GetClosestPoint(lane, beside) - beside), side = NormalizedSafe(across);
     const float aside = std::max(FindMetresBeside(left, size, at.Position + across, side), 0.0f);
     if (aside > (Length(across) - size.x) / 2 - FromEdge) return std::nullopt;
+    return LaneBeside{toStart, side, Length(across), aside};
+}
+
+// The way past one that was left, on such a lane. The car may have to back up first.
+static std::optional<TrafficWayRoundComponent> FindWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity car,
+                                                             int lane) {
+    constexpr float Before = 0.5f, Back = 3, Beyond = 8;  // metres
+    const PathGraph& graph = road.Graph;
+    const auto next = graph.GetConnectedPaths(lane);
+    const std::optional<LaneBeside> beside = FindLaneBeside(road, left, car, lane);
+    if (next.empty() || !beside) return std::nullopt;
+    const auto [toStart, side, across, aside] = *beside;
+    const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
+    const Vec3 size = road.SizeOf(car), ahead = at.Forward();
     const float length = graph.GetPathData(lane).PathLength;
-    const float from = length - graph.GetDistanceToEnd(lane, inCrossing) - toLine;
+    const float from = length - graph.GetDistanceToEnd(lane, at.Position + ahead * toStart) - toStart;
     const float toLeft = Dot(left.Position - at.Position, ahead), half = (left.Size.z + size.z) / 2;
     const float begin = from + toLeft - half - Before, end = from + toLeft + half, last = end + Back;
     if (last > length && graph.GetPathData(next.front()).HasOption(PathOptions::EnterOfCrossroad)) return std::nullopt;
-    const float tooNear = from + FindMetresToTurnOut(size, Length(across) + aside) - begin;
+    const float tooNear = from + FindMetresToTurnOut(size, across + aside) - begin;
     if (tooNear > TurnOutTolerance) {
         BackUp(road, car, tooNear);
         return std::nullopt;
@@ -80,14 +98,20 @@ bool IsLaneFree(const WayRoundRoad& road, Entity car, int lane, const Vec3& poin
     return TrafficChangeLaneUtils::IsFree(road.Graph, road.Obstacles, config, laneSpeed, car, lane, point);
 }
 
+// So that the car does not move up again.
+static void StayBehind(const WayRoundRoad& road, Entity left, Entity car) {
+    constexpr float NoRoom = -0.1f;  // metres
+    TrafficObstacleUtils::KeepBefore({left, ObstacleType::DefaultPath}, NoRoom,
+                                     road.Entities.Edit<TrafficObstacleComponent>(car));
+}
+
 void AskForGap(const WayRoundRoad& road, Entity left, Entity car, int lane) {
-    constexpr float Lasts = 0.5f, NoRoom = -0.1f;  // seconds, metres
+    constexpr float Lasts = 0.5f;  // seconds
     auto& change = road.Entities.Edit<TrafficChangeLaneComponent>(car);
     change.TargetPathGlobalIndex = lane;
     change.CheckTimeStamp = road.Now() + Lasts;
     road.Entities.Switch<TrafficWantsGapTag>(car, true);
-    TrafficObstacleUtils::KeepBefore({left, ObstacleType::DefaultPath}, NoRoom,
-                                     road.Entities.Edit<TrafficObstacleComponent>(car));
+    StayBehind(road, left, car);
 }
 
 // `own`: the car's path, or its way over the crossing.
@@ -144,8 +168,11 @@ static void ChangeLanesBeforeLine(const WayRoundRoad& road, const LeftCar& left,
         return road.Graph.GetPathData(beside).IsAvailable(group) && !(gate && gate->IsBarred);
     });
     if (lane == lanes.end()) return;
+    // He comes there with his nose over the line.
+    const bool hasGreen = HasGreenToCross(road, road.Graph.GetConnectedPaths(*lane).front());
     if (const float tooNear = MetresTooNearToEnd(road, car); tooNear > 0) BackUpFrom(road, left, car, tooNear);
-    else TrafficChangeLaneUtils::SendOnto(road.Entities, car, *lane);
+    else if (hasGreen) TrafficChangeLaneUtils::SendOnto(road.Entities, car, *lane);
+    else StayBehind(road, left.Self, car);
 }
 
 // Whether a car that was left has kept the first one before a line for long. He may have backed up since then, and is
@@ -158,6 +185,21 @@ static bool IsBarredForLong(const WayRoundRoad& road, Entity car, float patience
     return gate && gate->Car == car && gate->IsBarred && road.Now() - gate->ClosedSince > patience;
 }
 
+// On a lane beside one of his ways over the crossing.
+static bool TakeLaneOverCrossing(const WayRoundRoad& road, const LeftCar& left, Entity car, int way) {
+    if (!TakeWayBeside(road, left, car, way)) return false;
+    TrafficPathEntry::SetNext(road.Entities, car, road.Lanes.TryToGetConnectedNode(way), way);
+    return true;
+}
+
+// Whether he has backed up to turn out, and would only come to the line again.
+static bool StandsBack(const WayRoundRoad& road, Entity car, std::span<const int> ways) {
+    constexpr float Back = 2;  // metres
+    const float toEnd = road.Graph.GetDistanceToEnd(road.PathOf(car), road.Entities.Get<const LocalTransform>(car).Position);
+    return toEnd - road.SizeOf(car).z / 2 - road.Config.StopDistanceBeforeCrossroad > Back &&
+           std::ranges::all_of(ways, [&](int way) { return IsBlocked(road, way); });
+}
+
 // The first one at the line may have no room to change lanes before it, so he does that in the crossing, if he has green and
 // only the car that was left keeps him out. He asks for each of his ways in turn.
 static void ChangeLanesFromLine(const WayRoundRoad& road, const LeftCar& left, Entity car) {
@@ -165,11 +207,19 @@ static void ChangeLanesFromLine(const WayRoundRoad& road, const LeftCar& left, E
         return;
     const auto* gate = road.Obstacles.Crossroads->GateOf(road.PathOf(car));
     if (!gate || gate->Car != car) return;
-    const int way = gate->NextPath;
-    const bool hasOneWay = road.Graph.GetConnectedPaths(gate->Path).size() == 1 && road.Graph.GetParallelPaths(way).empty();
-    if (hasOneWay && gate->IsBarred) return ChangeLanesBeforeLine(road, left, car);
-    if (gate->Obstacle.ObstacleEntity == left.Self && TakeWayBeside(road, left, car, way))
-        TrafficPathEntry::SetNext(road.Entities, car, road.Lanes.TryToGetConnectedNode(way), way);
+    const auto ways = road.Graph.GetConnectedPaths(gate->Path);
+    const auto leadsPast = [&](int lane) { return FindLaneBeside(road, left, car, lane).has_value(); };
+    if (gate->IsBarred && ways.size() == 1 && std::ranges::none_of(road.Graph.GetParallelPaths(ways.front()), leadsPast))
+        return ChangeLanesBeforeLine(road, left, car);
+    if (gate->Obstacle.ObstacleEntity == left.Self) {
+        TakeLaneOverCrossing(road, left, car, gate->NextPath);
+    } else if (gate->IsBarred && StandsBack(road, car, ways)) {
+        // His gate judges nobody who stands so far from the line.
+        const auto sendsHim = [&](int way) {
+            return StandsOn(road.Graph, left, way) && HasGreenToCross(road, way) && TakeLaneOverCrossing(road, left, car, way);
+        };
+        if (std::ranges::none_of(ways, sendsHim)) StayBehind(road, left.Self, car);
+    }
 }
 
 // Others mostly change lanes by themselves.

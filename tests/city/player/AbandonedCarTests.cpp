@@ -973,12 +973,11 @@ TEST(PlayerCars, LeftInTheInnerLaneOverACrossingKeepNobodyOutOfIt) {
         WorldSimulationType World;
         bool IsAdmitted;       // it has its turn already when somebody leaves the car before it
         float BehindLine = 6;  // metres; nearer than that, it keeps the first one a little before his place at the line
-    } cases[] = {{WorldSimulationType::Pellow, false},
-                 {WorldSimulationType::Pellow, true},
-                 {WorldSimulationType::Pellow, false, 5},
-                 {WorldSimulationType::HybridScene, false},
-                 {WorldSimulationType::HybridScene, true}};
-    for (const auto& [world, isAdmitted, behindLine] : cases) {
+        float Length = 0;      // of the first one, who may have to back up to turn out; 0: a car's
+    } cases[] = {{WorldSimulationType::Pellow, false},      {WorldSimulationType::Pellow, true},
+                 {WorldSimulationType::Pellow, false, 5},   {WorldSimulationType::Pellow, false, 6, 11.5f},
+                 {WorldSimulationType::HybridScene, false}, {WorldSimulationType::HybridScene, true}};
+    for (const auto& [world, isAdmitted, behindLine, length] : cases) {
         SCOPED_TRACE(fmt::format("world {}, admitted {}, {} m", static_cast<int>(world), isAdmitted, behindLine));
         LeftCarScene scene(world, 20, /*lanes=*/2);
         const PathGraph& graph = scene.Graph;
@@ -995,6 +994,7 @@ TEST(PlayerCars, LeftInTheInnerLaneOverACrossingKeepNobodyOutOfIt) {
         scene.PutAt(scene.Beside(at, 16) - at.Direction * 20.0f);
         const float place = graph.GetPathData(street).PathLength - 12;
         const Entity car = scene.SendCar(street, place);
+        if (length > 0) scene.MakeLong(car, length);
         const auto* gate = scene.Entities().Single<TrafficObstacles>().Crossroads->GateOf(street);
         ASSERT_TRUE(!isAdmitted || scene.RunUntil(60, [&] { return gate->IsOpen; }));
         scene.LeaveCar(at);
@@ -1023,16 +1023,22 @@ TEST(PlayerCars, LeftBetweenTwoLanesJustBehindACrossingOrABendArePassed) {
     }
 }
 
-// A bus has no room behind the crossing to turn out, and no other way on. It takes the lane beside over the crossing.
-TEST(PlayerCars, LeftShortlyBehindAWideCrossingKeepNoBusBeforeThat) {
-    LeftCarScene scene(WorldSimulationType::Pellow, 20, /*lanes=*/2);
+// Over a wide crossing. The street before it has no other way on.
+int FindOnlyWayWithLaneBeside(const LeftCarScene& scene) {
     const PathGraph& graph = scene.Graph;
-    const int way = scene.FindPath([&](int path) {
+    return scene.FindPath([&](int path) {
         const PathData& data = graph.GetPathData(path);
         return data.PathRoadType == PathRoadType::StraightRoad && data.HasOption(PathOptions::EnterOfCrossroad) &&
                !graph.GetParallelPaths(path).empty() &&
                graph.GetConnectedPaths(graph.GetConnectedByPaths(path).front()).size() == 1;
     });
+}
+
+// A bus has no room behind the crossing to turn out, and no other way on. It takes the lane beside over the crossing.
+TEST(PlayerCars, LeftShortlyBehindAWideCrossingKeepNoBusBeforeThat) {
+    LeftCarScene scene(WorldSimulationType::Pellow, 20, /*lanes=*/2);
+    const PathGraph& graph = scene.Graph;
+    const int way = FindOnlyWayWithLaneBeside(scene);
     const int street = graph.GetConnectedByPaths(way).front();
     const PositionOnRoad at = graph.GetPositionOnRoad(graph.GetConnectedPaths(way).front(), 17);
     scene.LeaveCar(at, {.Aside = 1.2f, .Degrees = 13, .Model = scene.Lorry()});
@@ -1040,6 +1046,20 @@ TEST(PlayerCars, LeftShortlyBehindAWideCrossingKeepNoBusBeforeThat) {
     const Entity bus = scene.SendCar(street, graph.GetPathData(street).PathLength - 15);
     scene.MakeLong(bus);
     EXPECT_TRUE(scene.RunUntil(90, [&] { return scene.MetresPast(at, bus) > 10; }));
+}
+
+// Nor can the first one take the lane beside over the crossing. He changes lanes before that, and turns off.
+TEST(PlayerCars, LeftBetweenTwoLanesOverAWideCrossingKeepNobodyBeforeThat) {
+    LeftCarScene scene(WorldSimulationType::Pellow, 20, /*lanes=*/3);
+    const PathGraph& graph = scene.Graph;
+    const int way = FindOnlyWayWithLaneBeside(scene);
+    const int street = graph.GetConnectedByPaths(way).front();
+    const PositionOnRoad at = graph.GetPositionOnRoad(way, graph.GetPathData(way).PathLength - 0.5f);
+    scene.LeaveCar(at, {.Aside = -3, .Degrees = 10, .Model = scene.Lorry()});
+    scene.PutAt(scene.Beside(at, 12));
+    const Entity car = scene.SendCar(street, graph.GetPathData(street).PathLength - 15);
+    EXPECT_TRUE(scene.RunUntil(150, [&] { return scene.IsInCrossing(scene.PathOf(car)); }));
+    EXPECT_EQ(scene.Figures().RedLightRuns, 0);
 }
 
 // A bus that comes out of a turn stands before the beginning of its lane, and of the one beside.
