@@ -193,7 +193,7 @@ void SendRound(const WayRoundRoad& road, Entity car, const TrafficWayRoundCompon
 }
 
 // The piece of road that a car stands on, and those behind it, for so many metres if there are. Nobody backs up into a
-// crossing, unless his rear is still in it.
+// crossing, unless his rear is still in it, or has just left it.
 struct RoadBehind {
     std::vector<int> Paths;
     float Metres;            // from its rear
@@ -213,12 +213,13 @@ static std::optional<int> FindWayBehind(const PathGraph& graph, int street, cons
 
 static RoadBehind FindRoadBehind(const WayRoundRoad& road, Entity car) {
     constexpr size_t MostPieces = 20;  // it may be a ring
+    constexpr float JustOut = 1;       // metres
     const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
     const int own = road.PathOf(car);
     const float along = road.Graph.GetPathData(own).PathLength - road.Graph.GetDistanceToEnd(own, at.Position);
     const float half = road.SizeOf(car).z / 2;
     RoadBehind behind{.Paths = {own}, .Metres = along - half};
-    if (behind.Metres < 0 && road.Entities.Has<TrafficDefaultTag>(car))
+    if (behind.Metres < JustOut && road.Entities.Has<TrafficDefaultTag>(car))
         behind.Way = FindWayBehind(road.Graph, own, at.Position - at.Forward() * half);
     if (behind.Way) {
         behind.Metres += road.Graph.GetPathData(*behind.Way).PathLength;
