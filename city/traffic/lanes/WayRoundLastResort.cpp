@@ -4,8 +4,8 @@
 #include "city/npc/Components.h"
 #include "city/props/Components.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
+#include "city/traffic/lanes/WayRoundDetours.h"
 #include "city/traffic/lanes/WayRoundStops.h"
-#include "city/traffic/lanes/WayRoundSweep.h"
 #include "city/traffic/lanes/WayRoundTurns.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/obstacles/TrafficObstacleUtils.h"
@@ -326,6 +326,7 @@ bool WayRoundLastResort::Search(const WayRoundRoad& road, Turn& turn) {
         if (!TouchesWhatWasLeft(road, turn.Car, found)) {
             planning_.reset();
             turn.Way = found;
+            turn.Ground.reset();
             turn.EndPath = way->End.Path;
             turn.Since = road.Now();
             return true;
@@ -385,15 +386,29 @@ static bool EntersCrossing(const WayRoundRoad& road, Entity car, int endPath) {
 static bool MayEnterCrossing(const WayRoundRoad& road, Entity car, Entity left, const LongWay& way, int endPath) {
     if (!EntersCrossing(road, car, endPath)) return true;
     const int street = road.Graph.GetConnectedByPaths(endPath).front();
+    // His way also leads round another one, which would keep him out.
+    const auto inCrossing =
+        std::ranges::find_if(road.Left, [&](const LeftCar& one) { return StandsOn(road.Graph, one, endPath); });
+    if (inCrossing != road.Left.end()) left = inCrossing->Self;
     return HasGreenToCross(road, endPath) &&
            AskForAdmission(road, car, left, {.Exit = way.End(), .Gate = street, .Way = endPath});
 }
 
+// To rehearse a way takes up to a millisecond, so that is not done again while he stands.
+const SweptGround& WayRoundLastResort::GroundOf(const WayRoundRoad& road, Turn& turn) {
+    if (!turn.Ground || !turn.Ground->BeginsAt(road.Entities.Get<const LocalTransform>(turn.Car)))
+        turn.Ground.emplace(road, turn.Car, *turn.Way);
+    return *turn.Ground;
+}
+
 bool WayRoundLastResort::SetOut(const WayRoundRoad& road, Turn& turn) {
-    const SweptGround ground(road, turn.Car, *turn.Way);
+    const SweptGround& ground = GroundOf(road, turn);
     const OnSweptGround inWay = FindOnSweptGround(road, turn.Car, ground, /*hasSetOut=*/false);
     // While somebody stands there, nobody else has to wait for him.
     turn.IsGoing = !inWay.IsSomebodyStanding && HasRoomAtEnd(road, turn.Car, *turn.Way, turn.EndPath);
+    // A red light is no reason to give up.
+    const bool waitsForGreen = EntersCrossing(road, turn.Car, turn.EndPath) && !HasGreenToCross(road, turn.EndPath);
+    if (turn.IsGoing && waitsForGreen) turn.Since = road.Now();
     if (!turn.IsGoing || IsSomebodyElseOnWay(road, turn) ||
         !MayEnterCrossing(road, turn.Car, turn.Left, *turn.Way, turn.EndPath))
         return true;
@@ -428,7 +443,7 @@ bool WayRoundLastResort::Creep(const WayRoundRoad& road, Turn& turn) {
     auto* way = entities.TryEdit<TrafficWayRoundComponent>(turn.Car);
     if (!way || !way->Creeps || !entities.IsOn<TrafficChangingLaneEventTag>(turn.Car)) return false;
     if (way->Next > 1 && way->Next < way->Legs) turn.Way->Lead(*way);
-    const SweptGround ground(road, turn.Car, *turn.Way);
+    const SweptGround& ground = GroundOf(road, turn);
     const OnSweptGround inWay = FindOnSweptGround(road, turn.Car, ground, /*hasSetOut=*/true);
     KeepOthersOff(road, turn.Car, ground, inWay, /*hasSetOut=*/true);
     const float toEnd = Distance(Flat(turn.Way->End()), Flat(entities.Get<const LocalTransform>(turn.Car).Position));

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "city/traffic/lanes/FreeWaySearch.h"
-#include "city/traffic/lanes/WayRehearsal.h"
 #include "city/traffic/lanes/WayRoundQueues.h"
+#include "city/traffic/lanes/WayRoundSweep.h"
 
 namespace city {
 
@@ -31,6 +31,7 @@ private:
         Vec3 Place;   // of that one
         float Since;  // that he has waited, or stood on his way
         std::optional<LongWay> Way{};
+        std::optional<SweptGround> Ground{};  // of that way, from where he is
         int EndPath = -1;
         bool IsGoing = false;  // he has set out, or would if nobody came
         bool HasSetOut = false;
@@ -51,6 +52,7 @@ private:
     bool Lead(const WayRoundRoad& road, Turn& turn);
     bool StartSearch(const WayRoundRoad& road, const Turn& turn, size_t margins);
     bool Search(const WayRoundRoad& road, Turn& turn);
+    static const SweptGround& GroundOf(const WayRoundRoad& road, Turn& turn);
     bool SetOut(const WayRoundRoad& road, Turn& turn);
     bool Creep(const WayRoundRoad& road, Turn& turn);
     bool GiveUp(const WayRoundRoad& road, const Turn& turn);

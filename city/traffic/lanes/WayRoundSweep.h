@@ -9,6 +9,11 @@ class SweptGround {
 public:
     SweptGround(const WayRoundRoad& road, Entity car, const LongWay& way);
 
+    // Whether the car is where it was then.
+    bool BeginsAt(const LocalTransform& car) const {
+        return poses_.front().Position == car.Position && poses_.front().Rotation == car.Rotation;
+    }
+
     // Metres until the car touches somebody who stays where he is. Whom it touches already, it may get away from.
     std::optional<float> FindTouch(const CarHashEntityComponent& other, float berth) const;
     // Whether a place is on it, or so near.
