@@ -40,14 +40,15 @@ float FollowingSpeed(float headSpeed, float gap, float wantedGap, float converge
 struct TrainMover : System {
     template <typename... Terms>
     using Cars = Query<Terms..., const TrafficPathComponent, const TrafficDestinationComponent, const TrafficSettingsComponent,
-                       const SpeedComponent, On<TrainTag, TrafficCustomMovementTag, AliveTag>,
-                       Absent<TrafficAccurateAligmentCustomMovementTag>>;
+                       const SpeedComponent, const BoundsComponent, Maybe<const TrafficFixedRouteComponent>,
+                       On<TrainTag, TrafficCustomMovementTag, AliveTag>, Absent<TrafficAccurateAligmentCustomMovementTag>>;
     Singleton<PathGraph> graph_;
     Setting<TrafficRailConfigReference> config_;
 
     // The pose after one step.
     RigidTransform Calculate(const RigidTransform& at, const TrafficPathComponent& path, const TrafficDestinationComponent& to,
-                             const TrafficSettingsComponent& settings, const SpeedComponent& speed) const {
+                             const TrafficSettingsComponent& settings, const SpeedComponent& speed,
+                             const BoundsComponent& bounds, const TrafficFixedRouteComponent* route) const {
         constexpr float LeastToTurn = 0.01f;
         const float step = Time().Delta;
         const Vec3 lift = Up * settings.OffsetY;
@@ -55,7 +56,21 @@ struct TrainMover : System {
         if (!next || speed.Value == 0) return at;
         const bool lerps = settings.Has(TrafficAdditionalSettings::HasRailRotationLerp);
         const float share = speed.Value <= LeastToTurn ? 0 : lerps ? std::min(config_->TrainRotationLerpSpeed * step, 1.0f) : 1;
-        return {next->Position + lift, Slerp(at.Rotation, LookRotation(next->Direction), share)};
+        return {next->Position + lift, Slerp(at.Rotation, LookRotation(Heading(*next, path, to, bounds, route)), share)};
+    }
+
+    // From its rear axle to its front one. A car that turned with the rail under its middle would swing its ends into the next
+    // lane.
+    Vec3 Heading(const PositionOnRoad& middle, const TrafficPathComponent& path, const TrafficDestinationComponent& to,
+                 const BoundsComponent& bounds, const TrafficFixedRouteComponent* route) const {
+        const float toAxle = bounds.Size.z * 0.4f;
+        const auto front = Tracks::Advance(*graph_, path, to.NextGlobalPathIndex, middle.Position, toAxle);
+        if (!front || !route) return middle.Direction;
+        const int on = path.CurrentGlobalPathIndex;
+        Tracks::Behind rear{on, Tracks::DistanceAlong(*graph_, on, path.LocalPathNodeIndex, middle.Position), *route};
+        if (!Tracks::GoBack(Entities(), rear, toAxle)) return middle.Direction;
+        const Vec3 along = front->Position - graph_->GetPositionOnRoad(rear.Path, rear.Distance).Position;
+        return Dot(along, middle.Direction) > toAxle ? along : middle.Direction;
     }
 };
 

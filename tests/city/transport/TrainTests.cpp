@@ -76,6 +76,31 @@ TEST(Trains, StayOnTheLineThroughAStopInABendAndCloseUpAgain) {
     }
 }
 
+// Drivers pass beside it there.
+TEST(Trains, KeepTheirEndsNearTheRailAtAKink) {
+    TestLines city;
+    const Vec3 ahead = AngleAxis(17, Up) * Forward;
+    const int before = city.Roads.Path({{0, 0, -150}, Zero}, 10), after = city.Roads.Path({Zero, ahead * 200.0f}, 10);
+    for (const int path : {before, after}) city.Roads[path].TrafficGroup |= TrafficGroupType::Tram;
+    city.Roads.Build();
+    const Entity head = city.Vehicle(city.Line({before, after}, TestLines::Train), 100);
+    city.World.Frame(0.02f);  // places the wagons
+    float worst = 0;
+    const auto passes = [&] {
+        for (const Entity car : Tracks::CarsOf(city.Entities, head)) {
+            const LocalTransform& at = city.Entities.Get<LocalTransform>(car);
+            const float half = city.Entities.Get<BoundsComponent>(car).Size.z / 2;
+            for (const Vec3& end : {at.Position + at.Forward() * half, at.Position - at.Forward() * half}) {
+                const Vec3 rail = end.z < 0 ? Forward : ahead;
+                worst = std::max(worst, Length(Flat(end - rail * Dot(end, rail))));
+            }
+        }
+        return city.Position(head).z > 80;
+    };
+    ASSERT_LT(city.RunUntil(passes, 60), 59);
+    EXPECT_LT(worst, 1);
+}
+
 // A train to the north, with a platform on either side. Its wagon has come out of the west.
 TEST(Trains, LetNobodyOutWhereTheTrainBarsTheWayToThePlatform) {
     TestStreet street;
