@@ -125,7 +125,9 @@ static bool TakeWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity 
         if (!data.IsAvailable(group) || IsCrossed(road, lane) || isFull || IsLaneTaken(road, left, lane, car)) continue;
         const auto way = FindWayBeside(road, left, car, lane);
         if (!way) continue;
-        const auto points = std::span(way->Points).first(TrafficWayRoundComponent::Legs).subspan(way->Next);
+        // Back on his way over a crossing, he would not stop for somebody who stands aslant on another one.
+        const size_t last = data.HasOption(PathOptions::EnterOfCrossroad) ? way->Points.size() : TrafficWayRoundComponent::Legs;
+        const auto points = std::span(way->Points).first(last).subspan(way->Next);
         const Entity inWay = FindInWay(road, {.Car = car, .Points = points}).Car;
         if (road.FindLeft(inWay)) continue;
         if (inWay || !IsLaneFree(road, car, lane, points.front())) {
