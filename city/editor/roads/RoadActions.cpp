@@ -65,13 +65,16 @@ void MakeRoomForLanes(Creator& junction) {
 
 void MarkSpawnNodes(Creator& segment) {
     segment.GeneratePathSpawnNodes();
-    int places = 0;
-    for (const Path* path : segment.Owner().GetAllInChildren<Path>()) {
-        if (!path->IsExternal())
-            places += std::ranges::count_if(path->wayPoints, [](const auto& point) { return point && point->spawnNode; });
-    }
+    std::vector<Path*> paths = segment.Owner().GetAllInChildren<Path>();
+    std::erase_if(paths, [](const Path* path) { return path->IsExternal(); });
+    ptrdiff_t places = 0;
+    for (const Path* path : paths)
+        places += std::ranges::count_if(path->wayPoints, [](const auto& point) { return point && point->spawnNode; });
+    const bool isStreet = !paths.empty() && std::ranges::none_of(paths, &Path::EnterOfCrossroad);
     if (places > 0) Log::Information("Cars can appear at {} places of {}.", places, PathInScene(segment));
-    else {
+    else if (isStreet) {
+        Log::Information("Cars appear anywhere along {}. Its lanes need no marked places.", PathInScene(segment));
+    } else {
         Log::Information("The paths of {} are too short for cars to appear on. They come from its streets.",
                          PathInScene(segment));
     }

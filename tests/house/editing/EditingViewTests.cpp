@@ -234,6 +234,9 @@ TEST_F(Editing, AButtonWithoutAnEffectToSeeSaysWhatItDid) {
     Click({0, 0, 124});
     Do("click \"Mark spawn nodes\"\nsee \"too short for cars\"\nclick \"Recalculate\"\nsee \"is done\"");
     Do("click \"Traffic light crossroad\"\nclick \"Sync the handlers\"\nsee \"finds nothing to change\"");
+    Open("Mine/New");
+    Draw({{-60, 0, 0}, {60, 0, 0}});
+    Do("click \"Mark spawn nodes\"\nsee \"Cars appear anywhere along New/\"");
 }
 
 TEST_F(Editing, ADragIsOneChangeAndANodeInTheHandIsNone) {
