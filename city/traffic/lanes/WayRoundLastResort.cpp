@@ -404,11 +404,11 @@ const SweptGround& WayRoundLastResort::GroundOf(const WayRoundRoad& road, Turn& 
 bool WayRoundLastResort::SetOut(const WayRoundRoad& road, Turn& turn) {
     const SweptGround& ground = GroundOf(road, turn);
     const OnSweptGround inWay = FindOnSweptGround(road, turn.Car, ground, /*hasSetOut=*/false);
-    // While somebody stands there, nobody else has to wait for him.
-    turn.IsGoing = !inWay.IsSomebodyStanding && HasRoomAtEnd(road, turn.Car, *turn.Way, turn.EndPath);
-    // A red light is no reason to give up.
+    const bool isFree = !inWay.IsSomebodyStanding && HasRoomAtEnd(road, turn.Car, *turn.Way, turn.EndPath);
     const bool waitsForGreen = EntersCrossing(road, turn.Car, turn.EndPath) && !HasGreenToCross(road, turn.EndPath);
-    if (turn.IsGoing && waitsForGreen) turn.Since = road.Now();
+    // A red light is no reason to give up. But while he can't go, nobody else has to wait for him.
+    if (isFree && waitsForGreen) turn.Since = road.Now();
+    turn.IsGoing = isFree && !waitsForGreen;
     if (!turn.IsGoing || IsSomebodyElseOnWay(road, turn) ||
         !MayEnterCrossing(road, turn.Car, turn.Left, *turn.Way, turn.EndPath))
         return true;
