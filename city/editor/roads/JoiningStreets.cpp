@@ -32,8 +32,9 @@ bool HasOutdatedStreet(const TrafficNode& node, const RoadParent& roads) {
 // Where a road loses lanes, its cars would drift together over its whole length, and touch. This is the line on which all of
 // them keep side by side, until lanes merge as before the end of a drawn street. One that bends gets such a street, too.
 struct JoiningStreet {
+    TrafficNode &From, &To;
+    const TrafficNode& Wide;  // the one with more lanes
     std::vector<Vec3> Line;
-    const TrafficNode* Wide;
     LaneRules Rules;
 };
 
@@ -46,6 +47,7 @@ float LeastRadius(const TrafficNode& node) {
 // Metres in which the street can bend to a neighbour that lies aside.
 float RoomToBend(const TrafficNode& node, const TrafficNode& next) {
     constexpr float Aside = 1;
+    if (TightestRadius(LineBetween(node, next)) >= LeastRadius(node)) return 0;
     const Vec3 way = next.Owner().Position() - node.Owner().Position(), ahead = node.Owner().Forward();
     const float aside = Length(way - ahead * Dot(way, ahead));
     return aside > Aside ? std::sqrt(6 * LeastRadius(node) * aside) : 0;
@@ -56,20 +58,26 @@ bool IsShapedByHand(const TrafficNode& from, const TrafficNode& to) {
     return from.laneCount == to.laneCount && from.GetAnyPath(/*external=*/true)->nodes.size() != LineBetween(from, to).size();
 }
 
-std::optional<JoiningStreet> PlanJoiningStreet(const TrafficNode& from, const TrafficNode& to) {
+std::optional<JoiningStreet> PlanJoiningStreet(TrafficNode& from, TrafficNode& to) {
     constexpr float WideGap = DrawnStreet::Gap, Shortest = 5;  // metres
     const bool isAlike = from.laneCount == to.laneCount, narrows = from.laneCount > to.laneCount;
     if ((isAlike && AreInLine(from, to)) || from.isOneWay != to.isOneWay || from.lockPathAutoCreation ||
         to.lockPathAutoCreation)
         return std::nullopt;
     const float gap = isAlike ? WideGap : RoomToMerge;
-    const float length = Distance(from.Owner().Position(), to.Owner().Position()) - WideGap - gap;
-    if (length < std::max(RoomToBend(from, to), Shortest)) return std::nullopt;
-    JoiningStreet street{LineBetween(from, to, narrows ? WideGap : gap, narrows ? gap : WideGap), narrows ? &from : &to,
-                         LaneRules(from, to)};
-    // Two ends that look aside leave less room than their distance promises.
-    if (TightestRadius(street.Line) < LeastRadius(*street.Wide)) return std::nullopt;
-    return street;
+    const float behind = narrows ? WideGap : gap, before = narrows ? gap : WideGap;
+    if (Distance(from.Owner().Position(), to.Owner().Position()) < behind + before + Shortest) return std::nullopt;
+    const TrafficNode& wide = narrows ? from : to;
+    const auto planAlong = [&](std::vector<Vec3> line, float leastRadius) {
+        return TightestRadius(line) < leastRadius
+                   ? std::nullopt
+                   : std::optional(JoiningStreet{from, to, wide, std::move(line), LaneRules(from, to)});
+    };
+    const auto plan = planAlong(LineBetween(from, to, behind, before), LeastRadius(wide));
+    if (plan || isAlike) return plan;
+    // Cars do better in a narrow bend, and where lanes merge in it, than beside each other in lanes that merge all along.
+    constexpr float Innermost = 2;  // metres
+    return planAlong(BendWithMerges(from, to, behind, before), wide.CalculatedRouteWidth() + Innermost);
 }
 
 bool HaveSameLanes(const TrafficNode& node, const TrafficNode& next) {
@@ -173,21 +181,24 @@ bool RoadTools::MakeRoomToMerge(RoadParent& roads) {
 }
 
 // Gives whether there were any, which are still to be connected.
-bool RoadTools::LayStreetsThatJoinLanes(const RoadParent& roads) {
+bool RoadTools::LayStreetsThatJoinLanes(RoadParent& roads) {
     std::vector<JoiningStreet> plans;
-    for (const TrafficNode* node : roads.Owner().GetAllInChildren<TrafficNode>()) {
-        const TrafficNode* end = EndOfStreet(*node);
+    for (TrafficNode* node : roads.Owner().GetAllInChildren<TrafficNode>()) {
+        TrafficNode* end = EndOfStreet(*node);
         const auto plan = end && !IsShapedByHand(*node, *end) ? PlanJoiningStreet(*node, *end) : std::nullopt;
         // A road of both ways is seen from either end.
         const auto isSame = [&](const JoiningStreet& other) { return Distance(other.Line.front(), plan->Line.back()) < 0.1f; };
         if (plan && std::ranges::none_of(plans, isSame)) plans.push_back(*plan);
     }
     for (const JoiningStreet& plan : plans) {
-        RoadSegmentCreator* street = AddStreet(plan.Line, plan.Wide);
+        RoadSegmentCreator* street = AddStreet(plan.Line, &plan.Wide);
         if (!street) return false;
         street->drawnStreet.joinsLanes = true;
         street->Recalculate();
-        plan.Rules.GiveTo({street->TryToGetNode(0), street->TryToGetNode(1)});
+        TrafficNode &first = *street->TryToGetNode(0), &last = *street->TryToGetNode(1);
+        roads.Join(plan.From, first);  // the rays that connect segments miss an end that looks along its bend
+        roads.Join(last, plan.To);
+        plan.Rules.GiveTo({&plan.From, &first, &last, &plan.To});
     }
     return !plans.empty();
 }
@@ -199,7 +210,7 @@ void RoadTools::RemoveStreetsThatJoined(RoadParent& roads) {
         TrafficNode *from = NeighbourOf(*street->TryToGetNode(0)), *to = NeighbourOf(*street->TryToGetNode(1));
         const auto plan = from && to ? PlanJoiningStreet(*from, *to) : std::nullopt;
         const bool isUpToDate =
-            plan && plan->Wide->laneCount == street->laneCount &&
+            plan && plan->Wide.laneCount == street->laneCount &&
             Distance(plan->Line.front(), line->StartPosition()) + Distance(plan->Line.back(), line->EndPosition()) < 0.1f;
         if (isUpToDate) continue;
         const LaneRules rules(*street->TryToGetNode(0), *street->TryToGetNode(1));

@@ -108,7 +108,7 @@ private:
     void RebuildOtherWay(const std::vector<RoadSegmentCreator*>& streets);
     void KeepNeighbours(const std::vector<RoadSegmentCreator*>& segments, const std::function<void()>& work);
     static std::vector<TrafficNode*> StreetEndsBefore(const RoadSegmentCreator& segment);
-    bool LayStreetsThatJoinLanes(const RoadParent& roads);
+    bool LayStreetsThatJoinLanes(RoadParent& roads);
     void RemoveStreetsThatJoined(RoadParent& roads);
     void MoveControlNode(Path& path, int index, const Vec3& position);
     void MovePedestrianNode(PedestrianNode& node, const Vec3& position);

@@ -198,6 +198,18 @@ bool HasCorner(std::span<const Vec3> line) {
     return false;
 }
 
+std::vector<Vec3> BendWithMerges(const TrafficNode& from, const TrafficNode& to, float behind, float before) {
+    constexpr float Shortest = 8;  // metres that are left
+    std::vector<Vec3> line = LineBetween(from, to, DrawnStreet::Gap, DrawnStreet::Gap);
+    const float first = behind - DrawnStreet::Gap, last = before - DrawnStreet::Gap;
+    const float share = std::clamp((PathHelper::LengthOf(line) - Shortest) / std::max(first + last, 1.0f), 0.0f, 1.0f);
+    for (const float merge : {last, first}) {
+        line = PathHelper::Shortened(std::move(line), merge * share);
+        std::ranges::reverse(line);
+    }
+    return line;
+}
+
 // An S between two arms that face each other. It begins straight, so that its ends stay in line with the arms.
 static std::vector<Vec3> LineWithLeads(const TrafficNode& from, const TrafficNode& to, float behind, float before) {
     constexpr float Lead = 2;  // metres
@@ -390,10 +402,11 @@ bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer, DeadEnd deadEnd
             "The street can't bend so sharply from its junction to there, so its end was not moved. Drag it farther away from that.");
     }
     // A warning names a bend that is too sharp. Nothing tells of a corner. A street may also be too short to bend between the
-    // places where its lanes merge. Then it bends all the way, and they are cut from that.
-    const std::vector<Vec3> bend = street->LinesToArm(before, DrawnStreet::Gap, DrawnStreet::Gap).front();
-    const bool bendsAnew = street->Next && (wasStraight || HasCorner(before)) && !IsDetour(bend);
-    if (!isMended) street->Follow(bendsAnew ? bend : before);
+    // places where its lanes merge. Then they do so in the bend.
+    if (isMended) return true;
+    const bool bendsAnew = street->Next && (wasStraight || HasCorner(before));
+    const std::vector<Vec3> bend = bendsAnew ? BendWithMerges(*street->Next, arm, behind, GapBetween(arm, end.Node())) : before;
+    street->Follow(IsDetour(bend) ? before : bend);
     return true;
 }
 

@@ -43,7 +43,10 @@ MovedEnd LeadOn(std::vector<Vec3>& line, TrafficNode& end, const TrafficNode& ow
 std::optional<MovedEnd> MeetAtCorner(std::vector<Vec3>& line, const RoadSegmentCreator& own);
 
 float GapBetween(const TrafficNode& one, const TrafficNode& other);  // metres between the ends of two streets
-bool HasCorner(std::span<const Vec3> line);                          // one that is too sharp for a street
+// A street that bends on its whole way between two arms, without the metres in which its lanes merge behind the first and
+// before the second one.
+std::vector<Vec3> BendWithMerges(const TrafficNode& from, const TrafficNode& to, float behind, float before);
+bool HasCorner(std::span<const Vec3> line);  // one that is too sharp for a street
 
 bool HasOpenEnd(const RoadSegmentCreator& segment);
 // Such a street comes along with its junction as it is. That could be dragged past its far end, and would turn it into a hook.

@@ -9,7 +9,6 @@
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
 #include "city/road/segments/StreetBend.h"
 #include "city/road/segments/StreetCourses.h"
-#include "city/utility/Bezier.h"
 #include "engine/scene/SceneObject.h"
 #include "engine/scene/Stage.h"
 
@@ -112,15 +111,28 @@ std::vector<Vec3> LineBetween(const TrafficNode& from, const TrafficNode& to, fl
     return isStraight ? std::vector{first, last} : BendBetween(first, out, last, in);
 }
 
+// A conic that leaves `from` towards `corner` and comes to `to` from there: an arc of a circle, if both are as far from it.
+static Vec3 PointOnConic(float t, const Vec3& from, const Vec3& corner, const Vec3& to) {
+    const float cosine = Dot(NormalizedSafe(corner - from), NormalizedSafe(to - corner));
+    const float weight = 2 * t * (1 - t) * std::sqrt(std::max((1 + cosine) / 2, 0.0f));
+    const float first = (1 - t) * (1 - t), last = t * t;
+    return (from * first + corner * weight + to * last) / (first + weight + last);
+}
+
+// A biarc: two arcs that meet without a corner. No other line bends as gently as its tighter one where both ends are parallel.
 std::vector<Vec3> BendBetween(const Vec3& first, const Vec3& out, const Vec3& last, const Vec3& in) {
-    constexpr float Leg = 0.45f;  // of the distance, straight out of either end
-    const float leg = Distance(first, last) * Leg;
-    int steps = static_cast<int>(std::ceil(Distance(first, last) / BendStep));
+    constexpr float LongestLeg = 0.5f;  // of the distance: beyond, it would swing far out where one end lies beside the other
+    const Vec3 way = last - first;
+    const float length = Length(way), ahead = Dot(way, out - in), turn = 1 + Dot(out, in);
+    const float room = ahead + std::sqrt(ahead * ahead + 2 * turn * length * length);
+    const float leg = std::min(length / std::max(room, 0.01f), LongestLeg) * length;  // from each end to the corner of its arc
+    const Vec3 corner = first + out * leg, nextCorner = last + in * leg, middle = (corner + nextCorner) * 0.5f;
+    int steps = static_cast<int>(std::ceil(length / BendStep));
     if (steps == 2) steps = 3;  // BendToNeighbour() knows no bend of a single point, and would leave it in a straight street
     std::vector<Vec3> line{first};
     for (int i = 1; i < steps; ++i) {
-        const float t = static_cast<float>(i) / static_cast<float>(steps);
-        line.push_back(Bezier::CalculateQuadBezierPoint(t, first, first + out * leg, last + in * leg, last));
+        const float t = 2 * static_cast<float>(i) / static_cast<float>(steps);
+        line.push_back(t < 1 ? PointOnConic(t, first, corner, middle) : PointOnConic(t - 1, middle, nextCorner, last));
     }
     line.push_back(last);
     PathHelper::RiseEvenly(line);

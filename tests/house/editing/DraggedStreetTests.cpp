@@ -62,6 +62,32 @@ TEST_F(Editing, AWideStreetBendsToAJunctionThatIsDraggedAsideAfterItGotItsLanes)
     }
 }
 
+TEST_F(Editing, AWideStreetBendsWithoutKinksBetweenNearJunctions) {
+    for (const float aside : {10.0f, 20.0f}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        for (const float x : {-60.0f, 0.0f}) Draw({{x, 0, -100}, {x, 0, 100}});
+        Draw({{-60, 0, 0}, {80, 0, 0}});
+        Click({-30, 0, 0});
+        Set("Lane count", "2");
+        Drag({0, 0, 0}, {0, 0, aside});
+        Do("press Escape\nclick \"Connect and bake\"");
+        for (const Path* path : stage->FindAll<Path>()) EXPECT_FALSE(path->IsExternal() && HasKink(*path)) << aside;
+    }
+}
+
+TEST_F(Editing, StreetsKeepTheLanesOfAJunctionThatIsDraggedFar) {
+    for (const Vec3& place : {Vec3(40, 0, -40), Vec3(60, 0, -60)}) {
+        Open("Scenes/SmallCity");
+        Show({0, 0, 0}, 480);
+        Click({0, 0, 0});
+        Set("Lane count", "2");
+        Drag({0, 0, 0}, place);
+        EXPECT_FALSE(log.Contains("loses lanes all along"));
+        for (const TrafficNode* arm : Picked<RoadSegmentCreator>().Arms()) EXPECT_EQ(Ref(EndOfStreet(*arm))->laneCount, 2);
+    }
+}
+
 TEST_F(Editing, AStreetThatWasDraggedAsideStaysThereWhenItsJunctionMoves) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
@@ -633,7 +659,7 @@ TEST_F(Editing, PavementsFollowAStreetThatBendsWithItsJunction) {
     Show({0, 0, 0}, 480);
     const size_t before = stage->FindAll<PedestrianNode>().size();
     Click({0, 0, -124});
-    Set("Position", "40 0 -70");
+    Set("Position", "60 0 -50");
     size_t along = 0;
     for (const TrafficNode* node : stage->FindAll<TrafficNode>()) {
         const TrafficNode* end = EndOfStreet(*node);

@@ -196,7 +196,7 @@ TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {
     Do("click \"Template\"\nclick \"Crossroad1\"\nclick \"Place\"");
     for (const float x : {0, 60}) Click({x, 0, 0});
     Do("press Escape\nclick \"Connect and bake\"");
-    Drag({60, 0, 0}, {60, 0, 40});
+    Drag({60, 0, 0}, {40, 0, 40});
     Do("press Escape\nclick \"Place\"");
     Click({100, 0, 0});  // it faces the first one, which the second one still has
     Do("press Escape\nclick \"Connect and bake\"");
