@@ -1,5 +1,6 @@
 #include "city/road/segments/StreetCourses.h"
 
+#include "city/road/Bus.h"
 #include "city/road/DrawnEnd.h"
 #include "city/road/LaneRules.h"
 #include "city/road/NeighbourStreets.h"
@@ -152,10 +153,10 @@ void Lengthen(StreetCourse& course, std::vector<StreetCourse>& others, const Roa
     if (course.IsRing && !course.EndsAtStop && ring == RingIsOpen::Opposite) OpenOpposite(course.Points, course.Places);
 }
 
-// A street that ends on the lanes or the pavement of another one meets it.
+// A street meets another one if it ends on its pavement, or so near that the nose of a bus would reach into its lanes.
 static std::vector<Vec3> LineToMeet(const StreetCourse& other, const StreetCourse& course) {
     std::vector<Vec3> line = course.Points;
-    const float reach = other.Drawn ? other.Drawn->drawnStreet.HalfWidth() : other.First->CalculatedRouteWidth();
+    const float reach = other.First->CalculatedRouteWidth() + BusLength / 2;
     if (course.FirstIsOpen) line.front() += Normalized(line[0] - line[1]) * reach;
     if (course.LastIsOpen) line.back() += Normalized(line.back() - line[line.size() - 2]) * reach;
     return line;

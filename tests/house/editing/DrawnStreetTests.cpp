@@ -996,6 +996,13 @@ TEST_F(Editing, AStreetGetsAJunctionWhereItBeginsOrEndsOnAnother) {
     EXPECT_TRUE(NeighbourOf(*junctions().front()->Arms().back()));
 }
 
+TEST_F(Editing, AStreetThatEndsOnThePavementOfAnotherLeadsIntoIt) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 480);
+    Draw({{-88, 0, 124}, {-68, 0, -116}});
+    EXPECT_EQ(OpenEnds(), 0);
+}
+
 TEST_F(Editing, AStreetLeavesAJunctionAndReachesACornerOnTheSideWhereItLies) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 400);
