@@ -152,8 +152,8 @@ struct TrafficObstacleSystem : System {
                 const CarHashData& self = *onPaths_.Find(path, car);
                 ApproachData approach{.Horizon = onPaths_.DetailsOf(self).Horizon};
                 const ObstacleResult found = CheckTargetLane(road, self, path, approach);
-                // It learns of the new lane's light and gate only when it has arrived there.
-                approach.LimitRoom(RoomToGate(road, self));
+                // It learns of the new lane's light and gate only when it has arrived there, which may be close to the line.
+                approach.LimitRoom(std::max(RoomToGate(road, self), Distance(self.Position, change.Destination)));
                 obstacle = {.ApproachType = ApproachType::Default,
                             .ApproachSpeed = approach.Speed < 0 ? laneChangeSpeed : std::min(approach.Speed, laneChangeSpeed),
                             .ObstacleEntity = found.ObstacleEntity,

@@ -174,6 +174,19 @@ TEST(TrafficChangeLane, ACarThatIsSentThereWaitsForAGap) {
     }
 }
 
+// Before a line, it would lose its green on the way.
+TEST(TrafficChangeLane, ACarDoesNotCreepCloseToTheEndOfItsLane) {
+    Road road;
+    for (const int lane : {road.Left, road.Right}) {
+        road.Entities.Edit<TrafficNodeSettingsComponent>(road.Roads.EndLane(lane)).TrafficNodeType =
+            TrafficNodeType::DestroyVehicle;
+    }
+    const Entity car = road.Car(road.Left, 391.5f);
+    EXPECT_TRUE(Send(road, car, road.Right));
+    road.Run(3.5f);
+    EXPECT_FALSE(road.Entities.Exists(car));
+}
+
 TEST(TrafficChangeLane, ABusThatIsSentThereTouchesNobodyBesideIt) {
     for (const float behind : {-4, 0, 4, 8}) {
         Road road;
