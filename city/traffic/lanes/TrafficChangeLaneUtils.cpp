@@ -159,6 +159,7 @@ void KeepToPath(const PathGraph& graph, TrafficPathComponent& path, TrafficDesti
 }
 
 void KeepToPath(EntityManager& entities, Entity car) {
+    entities.Switch<TrafficChangingLaneEventTag>(car, false);
     entities.Edit<TrafficTargetDirectionComponent>(car).Direction = 0;
     KeepToPath(entities.Single<PathGraph>(), entities.Edit<TrafficPathComponent>(car),
                entities.Edit<TrafficDestinationComponent>(car), entities.Edit<SpeedComponent>(car));

@@ -68,7 +68,7 @@ void Finish(const PathGraph& graph, const RuntimePathDataRef& lanes, const Local
 // The car has come back to the path that it left.
 void KeepToPath(const PathGraph& graph, TrafficPathComponent& path, TrafficDestinationComponent& destination,
                 SpeedComponent& speed);
-void KeepToPath(EntityManager& entities, Entity car);
+void KeepToPath(EntityManager& entities, Entity car);  // and changes lanes no more
 
 // The car goes on along another path, from a place on that.
 void PutOnto(EntityManager& entities, Entity car, int path, const Vec3& place);

@@ -112,12 +112,6 @@ float WayRoundLastResort::PatienceOf(const WayRoundRoad& road, std::span<const W
     return std::ranges::count(passed_, left.Self) > 0 ? Next : First;
 }
 
-// He goes on as others do, from where he is.
-static void LeaveWay(const WayRoundRoad& road, Entity car) {
-    road.Entities.Switch<TrafficChangingLaneEventTag>(car, false);
-    TrafficChangeLaneUtils::KeepToPath(road.Entities, car);
-}
-
 static bool IsNear(const Vec3& place, const Vec3& other) {
     constexpr float Near = 50;  // metres
     return Distance(place, other) < Near;
@@ -140,7 +134,8 @@ void WayRoundLastResort::StartTurn(const WayRoundRoad& road, std::span<const Way
         if (!next || one.Since < next->Since) next = &one;  // so the sides take turns
     }
     if (!next) return;
-    if (road.Entities.IsOn<TrafficChangingLaneEventTag>(next->Car)) LeaveWay(road, next->Car);
+    if (road.Entities.IsOn<TrafficChangingLaneEventTag>(next->Car))
+        TrafficChangeLaneUtils::KeepToPath(road.Entities, next->Car);
     turns_.push_back({.Car = next->Car, .Left = next->Left, .Place = road.FindLeft(next->Left)->Position, .Since = road.Now()});
 }
 
@@ -463,7 +458,7 @@ bool WayRoundLastResort::Creep(const WayRoundRoad& road, Turn& turn) {
     // He has come a little off his way, and would touch what stands there. From here, he looks for another one.
     const bool isAstray = inWay.Metres <= Gap && inWay.IsSomebodyStanding && road.FindLeft(turn.Left);
     if (road.Now() - turn.Since < (isAstray ? Astray : Stuck)) return true;
-    LeaveWay(road, turn.Car);
+    TrafficChangeLaneUtils::KeepToPath(entities, turn.Car);
     if (!isAstray || ++turn.TimesBack > MostTimesBack) return false;
     turn.Way.reset();
     turn.HasSetOut = false;

@@ -1,5 +1,6 @@
 #include "city/traffic/lanes/WayRoundSweep.h"
 
+#include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/obstacles/TrafficObstacleUtils.h"
 #include "city/traffic/route/FollowRoute.h"
 #include "city/vehicles/CarFootprint.h"
@@ -90,6 +91,14 @@ static std::optional<float> MetresTo(const WayRoundRoad& road, const SweptGround
     return found;
 }
 
+// Whether somebody is about to change lanes, and still in his own. Once the car has come, it may stand where he would drive.
+static bool CanStayInLane(const WayRoundRoad& road, Entity car) {
+    constexpr float Aside = 0.5f;  // metres
+    const Vec3& position = road.Entities.Get<const LocalTransform>(car).Position;
+    return road.Entities.IsOn<TrafficChangingLaneEventTag>(car) && road.Entities.Has<TrafficDefaultTag>(car) &&
+           !road.IsOnWay(car) && Distance(road.Graph.GetClosestPoint(road.PathOf(car), position), position) < Aside;
+}
+
 bool KeepOthersOff(const WayRoundRoad& road, Entity car, const SweptGround& ground, const OnSweptGround& inWay,
                    bool hasSetOut) {
     constexpr float Sight = 60, Gap = 1.5f, Beside = 1.5f;  // metres
@@ -115,6 +124,7 @@ bool KeepOthersOff(const WayRoundRoad& road, Entity car, const SweptGround& grou
         const float toGround = *metres - half;
         const bool canStop = speed <= Creeping || toGround > braking.ShortestStop(speed);
         if (canStop || hasSetOut) {
+            if (CanStayInLane(road, other.Entity)) TrafficChangeLaneUtils::KeepToPath(road.Entities, other.Entity);
             TrafficObstacleUtils::KeepBefore({car, ObstacleType::JamCase_1}, toGround - Gap,
                                              road.Entities.Edit<TrafficObstacleComponent>(other.Entity));
         }

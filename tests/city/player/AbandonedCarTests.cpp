@@ -378,6 +378,26 @@ TEST(PlayerCars, LeftAslantOnTheLineInTheMiddleArePassedOneAtATime) {
     }
 }
 
+// Somebody creeps past on that side. Another driver was about to change over to his lane there, and stays where he is.
+TEST(PlayerCars, LeftBetweenTwoLanesArePassedAtTheKerb) {
+    LeftCarScene scene(WorldSimulationType::Pellow, 0, /*lanes=*/2);
+    const PathGraph& graph = scene.Graph;
+    const int inner = scene.FindPath([&](int path) {
+        const PathData& data = graph.GetPathData(path);
+        return data.PathLength > 80 && data.HasOncomingLane() && data.HoldsQueue() && data.ParallelCount > 0;
+    });
+    const int outer = graph.GetParallelPaths(inner).front();
+    const PositionOnRoad at = graph.GetPositionOnRoad(outer, 40);
+    scene.LeaveCar(at, {.Aside = -1.5f});
+    scene.PutAt(scene.Beside(at, 16));
+    const Entity car = scene.SendCar(outer, 28), changing = scene.SendCar(inner, 46.4f);
+    for (const Entity standing : {changing, scene.SendCar(inner, 30), scene.SendCar(inner, 39)}) scene.SetTopSpeed(standing, 0);
+    scene.City.Run(1);
+    ASSERT_TRUE(TrafficChangeLaneUtils::SendOnto(scene.Entities(), changing, outer));
+    EXPECT_TRUE(scene.RunUntil(70, [&] { return scene.MetresPast(at, car) > 12; }));
+    EXPECT_EQ(scene.Figures().Overlaps, 0);
+}
+
 // Cars stand on both lanes. If he backed up to straighten his own, he would touch the lorry behind him in the next lane.
 TEST(PlayerCars, LeftBeforeOneWhoWasTurnedInHisLaneLetHimWaitAslant) {
     LeftCarScene scene(WorldSimulationType::HybridScene, 0, 2);
