@@ -4,6 +4,7 @@
 #include "city/traffic/Configs.h"
 #include "city/traffic/obstacles/TrafficObstacles.h"
 #include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
 
 namespace city {
 
@@ -37,10 +38,10 @@ bool IsStuck(TrafficStuckInfoComponent& info, bool isHeldUp, float remaining, fl
 // Takes cars away that do not get on any more, where nobody sees it.
 struct TrafficCullStuckedSystem : System {
     Query<TrafficStuckInfoComponent, const TrafficObstacleComponent, const TrafficDestinationComponent,
-          const TrafficLightDataComponent, const TrafficStateComponent, const SpeedComponent, Touch<PooledEventTag>,
-          Maybe<const TrafficNoTargetTag>, Maybe<const InViewOfCameraTag>, Maybe<const TrafficNpcObstacleComponent>,
-          Maybe<const TrafficRaycastObstacleComponent>, On<TrafficTag, HasDriverTag>, Off<PooledEventTag>,
-          NotOn<CulledEventTag>, Absent<TrafficPlayerControlTag>>
+          const TrafficLightDataComponent, const TrafficStateComponent, const VelocityComponent, const LocalTransform,
+          Touch<PooledEventTag>, Maybe<const TrafficNoTargetTag>, Maybe<const InViewOfCameraTag>,
+          Maybe<const TrafficNpcObstacleComponent>, Maybe<const TrafficRaycastObstacleComponent>, On<TrafficTag, HasDriverTag>,
+          Off<PooledEventTag>, NotOn<CulledEventTag>, Absent<TrafficPlayerControlTag>>
         cars_{Required};
     Setting<TrafficAntistuckConfigReference> config_;
     MaybeSingleton<TrafficObstacles> obstacles_;
@@ -49,8 +50,8 @@ struct TrafficCullStuckedSystem : System {
         const float seconds = Time().Delta;
         cars_.Parallel([&](Entity car, TrafficStuckInfoComponent& info, const TrafficObstacleComponent& obstacle,
                            const TrafficDestinationComponent& destination, const TrafficLightDataComponent& light,
-                           const TrafficStateComponent& state, const SpeedComponent& speed, Touch<PooledEventTag> pooled,
-                           const TrafficNoTargetTag* noTarget, const InViewOfCameraTag* inView,
+                           const TrafficStateComponent& state, const VelocityComponent& velocity, const LocalTransform& at,
+                           Touch<PooledEventTag> pooled, const TrafficNoTargetTag* noTarget, const InViewOfCameraTag* inView,
                            const TrafficNpcObstacleComponent* people, const TrafficRaycastObstacleComponent* cast) {
             // In a car park only one car leaves at a time, and each may look for a gap in vain.
             const bool waitsForTurn = HasAny(state.TrafficIdleState, TrafficIdleState::WaitForExitArea);
@@ -58,7 +59,8 @@ struct TrafficCullStuckedSystem : System {
             const float remaining = destination.DistanceToEndOfPath;
             // Moving up behind an abandoned car is no progress. Else each removal would start the wait of the whole queue anew.
             // Nor is backing up: whoever did that to get past somebody would come up to him again, and wait once more.
-            if (HasMoved(info, remaining, *config_) && info.HeldSeconds > 0 && speed.Value >= 0 && !IsBehindAbandonedCar(car))
+            if (HasMoved(info, remaining, *config_) && info.HeldSeconds > 0 && Dot(velocity.Value, at.Forward()) >= 0 &&
+                !IsBehindAbandonedCar(car))
                 info.HeldSeconds = 0;
             info.IsRemoved =
                 IsStuck(info, isHeldUp, remaining, seconds, *config_) && !(config_->CullOutOfTheCameraOnly && inView);

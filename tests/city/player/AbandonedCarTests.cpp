@@ -677,19 +677,25 @@ TEST(TrafficCars, GiveUpTheirParkingPlaceBehindAPlayer) {
 
 // A van has too little room beside him, and no way over to the next lane from where it stops.
 TEST(TrafficCars, BackUpOnceBeforeAPlayerAndChangeLanes) {
-    LeftCarScene scene(WorldSimulationType::Pellow, MakeWideStreetsWithBays);
-    const PathGraph& graph = scene.Graph;
-    const int behindCrossing = scene.FindPath([&](int path) {
-        const std::optional<int> next = graph.FindNextPiece(path);
-        return !scene.IsInCrossing(path) && next && graph.GetPathData(*next).HasOption(PathOptions::HasBays);
-    });
-    const float length = graph.GetPathData(behindCrossing).PathLength;
-    const PositionOnRoad at = graph.GetPositionOnRoad(*graph.FindNextPiece(behindCrossing), 1.7f);
-    scene.PutAt(at.Position);
-    const Entity car = scene.SendCar(behindCrossing, length - 4);
-    scene.MakeLong(car, 5.6f);
-    EXPECT_TRUE(scene.RunUntil(40, [&] { return scene.MetresPast(at, car) > 8; }));
-    EXPECT_EQ(scene.Figures().Overlaps, 0);
+    for (const CarBodies bodies : {CarBodies::Simple, CarBodies::Sprung}) {
+        SCOPED_TRACE(static_cast<int>(bodies));
+        LeftCarScene scene(WorldSimulationType::Pellow, [=](CityPlan& plan) {
+            plan.Cars = 0, plan.ParkingStreets = 1, plan.Bodies = bodies;
+            plan.Roads.Lanes = 3;
+        });
+        const PathGraph& graph = scene.Graph;
+        const int behindCrossing = scene.FindPath([&](int path) {
+            const std::optional<int> next = graph.FindNextPiece(path);
+            return !scene.IsInCrossing(path) && next && graph.GetPathData(*next).HasOption(PathOptions::HasBays);
+        });
+        const float length = graph.GetPathData(behindCrossing).PathLength;
+        const PositionOnRoad at = graph.GetPositionOnRoad(*graph.FindNextPiece(behindCrossing), 1.7f);
+        scene.PutAt(at.Position);
+        const Entity car = scene.SendCar(behindCrossing, length - 4);
+        scene.MakeLong(car, 5.6f);
+        EXPECT_TRUE(scene.RunUntil(40, [&] { return scene.MetresPast(at, car) > 8; }));
+        EXPECT_EQ(scene.Figures().Overlaps, 0);
+    }
 }
 
 // In a street with one lane each way, whatever stands in the oncoming one.

@@ -18,7 +18,8 @@ struct HeldUpCar {
     Entity Car =
         Entities.Create(TrafficTag(), HasDriverTag(), TrafficStuckInfoComponent(), TrafficStateComponent(), PooledEventTag(),
                         InViewOfCameraTag(), TrafficObstacleComponent{.ObstacleEntity = Entities.Create()},
-                        TrafficDestinationComponent{.DistanceToEndOfPath = 50}, TrafficLightDataComponent(), SpeedComponent());
+                        TrafficDestinationComponent{.DistanceToEndOfPath = 50}, TrafficLightDataComponent(),
+                        VelocityComponent(), LocalTransform());
 
     HeldUpCar() {
         Entities.Switch<PooledEventTag>(Car, false);
