@@ -476,6 +476,9 @@ bool WayRoundLastResort::Lead(const WayRoundRoad& road, Turn& turn) {
     // His car may have been taken away, and come back elsewhere.
     const bool isThere = drives && IsNear(turn.Place, entities.Get<const LocalTransform>(turn.Car).Position);
     if (!isThere || !road.FindLeft(turn.Left) || road.Now() - turn.Since > Longest) return GiveUp(road, turn);
+    // There was a usual way for him after all.
+    if (entities.IsOn<TrafficChangingLaneEventTag>(turn.Car) || entities.Has<TrafficWaitForChangeLaneTag>(turn.Car))
+        return GiveUp(road, turn);
     if (entities.Has<TrafficCustomDestinationComponent>(turn.Car)) return true;  // he backs up
     TrafficObstacleUtils::KeepBefore({turn.Left, ObstacleType::DefaultPath}, NoRoom,
                                      entities.Edit<TrafficObstacleComponent>(turn.Car));
