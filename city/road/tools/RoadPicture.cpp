@@ -112,9 +112,9 @@ void DrawPath(DrawList& list, const TrafficNode& node, const Path& path, int lan
     list.SetLayer(AsphaltLayer);
     list.Line(points, AsphaltColor, asphalt);
     markings &= !IsPlace(&node) && !IsPlace(target);
-    // Those of a drawn street do so by metres.
-    constexpr float WidestGap = 3;
-    const bool hasInnerLane = lane > 0 || !node.isOneWay;
+    // Those of a drawn street do so by metres. A divider that is wide enough for a raised island is one all along the street.
+    constexpr float WidestGap = 3, NarrowestIsland = 3.5f;
+    const bool hasInnerLane = lane > 0 || (!node.isOneWay && node.dividerWidth < NarrowestIsland);
     if (markings && hasInnerLane && path.pathCurveType == PathCurveType::StraightLine && !path.IsExternal() && IsBent(points))
         list.Line(Shifted(points, -width / 2), AsphaltColor, WidestGap);
     if (markings) {

@@ -2,6 +2,7 @@
 #include "city/road/CityEditorBookmarks.h"
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/PathHelper.h"
+#include "city/road/RoadPicture.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/StreetJunctions.h"
@@ -41,6 +42,19 @@ TEST_F(DrawnStreets, LanesRunBesideTheLineOnTheirOwnSide) {
     EXPECT_THAT(Lane(1, 1).nodes[2]->Position(), IsNear(Vec3(-7, 0, 30)));
     ExpectAllPathsOnTheirLanes();
     EXPECT_FALSE(street.trafficLightCrossroad->hasLights);
+}
+
+// Narrow gaps in the asphalt are filled, so a bend that left less of it would have none.
+TEST_F(DrawnStreets, AWideDividerStaysFreeOfAsphaltInBends) {
+    street.dividerWidth = 6;
+    Draw({{0, 0, 0}, {0, 0, 40}, {10, 0, 80}});
+    DrawList list;
+    SceneObject* const roots[] = {&street.Owner()};
+    DrawRoadSurfaces(roots, list);
+    for (const DrawShape& shape : list.Layers().at(AsphaltLayer)) {
+        const float toMiddle = PathHelper::DistanceTo(list.Points(shape), {0, 0, 20});
+        EXPECT_GT(toMiddle - shape.Size / 2, 2.5f);
+    }
 }
 
 TEST_F(DrawnStreets, AOneWayStreetHasLanesOnlyWhereItBegins) {
