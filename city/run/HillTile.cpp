@@ -105,7 +105,7 @@ public:
             build_[static_cast<size_t>(cover.In)].SetColor(cover.Tint, cover.Is);
             EachFacet(cover, corners, [&](size_t index, const Facet& facet, const FacetPart& part) {
                 KeepFirm(cover, index, facet);
-                if (isSeen_ && !cover.IsSeenOnBridgesOnly) Show(cover, index, facet, part);
+                if (isSeen_ && cover.Seen == SeenAt::AllPlaces) Show(cover, index, facet, part);
             });
         }
         if (hasBridges_) AddBridges(covers, pieces);
@@ -206,9 +206,9 @@ private:
     }
 
     void Show(const Cover& cover, size_t index, const Facet& facet, const FacetPart& part) {
-        if (cover.IsStreet && cover.Points.empty() && IsBelowBridge(index, facet))
-            belowBridges_.push_back({index, facet, {part.begin(), part.end()}});
-        else ShowRing(build_[static_cast<size_t>(cover.In)], facet, part);
+        const bool isBelow = cover.IsStreet && cover.Points.empty() && IsBelowBridge(index, facet);
+        if (!isBelow) ShowRing(build_[static_cast<size_t>(cover.In)], facet, part);
+        else if (cover.In == Coat::Ground) belowBridges_.push_back({index, facet, {part.begin(), part.end()}});
     }
     template <typename Corners>
     static void ShowRing(MeshBuilder& build, const Facet& facet, const Corners& part) {
@@ -261,11 +261,10 @@ private:
                 const Facet* on = KeptAs(index, facet);
                 if (!on || !facets_.Find(index, [&](const Facet& other) { return &other != on; })) return;
                 const bool isDeck = on != LowestOn(index);
-                if (cover.IsSeenOnBridgesOnly && !isDeck) return;
+                if (cover.Seen == SeenAt::OnBridges && !isDeck) return;
                 roadsOn_[on].emplace_back(part.begin(), part.end());
-                if (!isDeck) return;
-                road.Above.push_back(*on);
-                if (isSeen_ && cover.IsSeenOnBridgesOnly) Show(cover, index, facet, part);
+                if (isDeck) road.Above.push_back(*on);
+                if (isSeen_ && cover.Seen != SeenAt::AllPlaces) Show(cover, index, facet, part);
             });
         }
         for (size_t index = 0; index < Facets; ++index) {

@@ -14,14 +14,17 @@ using Facet = std::array<Vec3, 3>;
 enum class Coat : uint8_t { Ground, Pavements, Asphalt, Count };
 using TileLook = std::array<Mesh, static_cast<size_t>(Coat::Count)>;
 
+// Where the shape of a road is seen. Elsewhere, the ground between the roads has the outlines of a flat city.
+enum class SeenAt : uint8_t { AllPlaces, OnAndBelowBridges, OnBridges };
+
 // A flat shape that is laid onto the hills.
 struct Cover {
     std::span<const Vec3> Points;  // of a road: they say how high it lies. None: the ground between the roads
     Color Tint;
     engine::Surface Is;
     Coat In;
-    bool IsStreet;                     // neither paint nor rails, nor ground that one can build on
-    bool IsSeenOnBridgesOnly = false;  // on the ground, something else is seen there
+    bool IsStreet;  // neither paint nor rails, nor ground that one can build on
+    SeenAt Seen = SeenAt::AllPlaces;
 };
 struct FlatPiece {
     FlatTriangle Corners;

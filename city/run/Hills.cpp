@@ -55,25 +55,23 @@ public:
     // Pavements run on below the asphalt, which covers them like paint. False: there is a road without an end.
     bool AddRoads() {
         std::vector<const DrawShape*> shapes;
-        const auto add = [&](Coat coat, std::initializer_list<RoadLayer> layers, bool areStreets) {
+        const auto add = [&](Coat coat, std::initializer_list<RoadLayer> layers, bool areStreets,
+                             SeenAt seen = SeenAt::AllPlaces) {
             for (const RoadLayer layer : layers) {
                 const auto found = roads_.Layers().find(layer);
                 if (found == roads_.Layers().end()) continue;
                 for (const DrawShape& shape : found->second) {
                     const auto [tint, surface] = LookOf(shape, layer);
-                    covers_.push_back({roads_.Points(shape), tint, surface, coat, areStreets});
+                    covers_.push_back({roads_.Points(shape), tint, surface, coat, areStreets, seen});
                     shapes.push_back(&shape);
                 }
             }
         };
         // The footpaths beside a railway lie in the grass, but its bridges carry them.
-        add(Coat::Pavements, {TrackLayer}, /*areStreets=*/true);
+        add(Coat::Pavements, {TrackLayer}, /*areStreets=*/true, SeenAt::OnBridges);
         const size_t firstPavement = covers_.size();
-        for (Cover& beside : covers_) {
-            beside.Tint = LookOf(AreaKind::Pavement).Tint;
-            beside.IsSeenOnBridgesOnly = true;
-        }
-        add(Coat::Pavements, {PavementLayer}, /*areStreets=*/true);
+        for (Cover& beside : covers_) beside.Tint = LookOf(AreaKind::Pavement).Tint;
+        add(Coat::Pavements, {PavementLayer}, /*areStreets=*/true, SeenAt::OnAndBelowBridges);
         // What is left to be seen of a wider strip below the asphalt is the kerb.
         const size_t firstKerb = covers_.size();
         add(Coat::Asphalt, {AsphaltLayer}, /*areStreets=*/true);
@@ -110,9 +108,14 @@ public:
         for (const GroundTile& tile : layout.Tiles) {
             for (const GroundArea& area : tile.Areas) {
                 const Outline all{&area.Outline, 0};
-                if (area.Kind == AreaKind::Water) water_.push_back(area.Outline);
-                else if (area.Kind == AreaKind::Asphalt) add(LookOf(area.Kind), Coat::Asphalt, /*isStreet=*/true, all);
-                else add(LookOf(area.Kind), Coat::Ground, area.Kind == AreaKind::Pavement, all);
+                if (area.Kind == AreaKind::Water) {
+                    water_.push_back(area.Outline);
+                } else if (area.Kind == AreaKind::Asphalt) {
+                    add(LookOf(AreaKind::Pavement), Coat::Ground, /*isStreet=*/true, all);
+                    add(LookOf(area.Kind), Coat::Asphalt, /*isStreet=*/true, all);
+                } else {
+                    add(LookOf(area.Kind), Coat::Ground, area.Kind == AreaKind::Pavement, all);
+                }
             }
         }
         for (const Ring& kerb : layout.Kerbs) {

@@ -68,6 +68,16 @@ TEST_F(Hills, HaveNoIslandsInNarrowGapsOfTheAsphalt) {
     EXPECT_NE(ColorAt(meshes, {10, -7}), lane) << "the pavement";
 }
 
+// The strip of pavement along each lane is pointed there, and would lie in the grass.
+TEST_F(Hills, HaveRoundCornersOfThePavementWhereAStreetTurns) {
+    Draw({{-60, 0, 0}, {0, 0, 0}, {0, 0, -60}});
+    const std::vector<Mesh> meshes = LayOnHills(stage.ActiveScene().Roots())->Terrain->MakeMeshes();
+    const auto beyond = [&](float metres) { return ColorAt(meshes, Vec2(metres, metres + 0.1f) * std::sqrt(0.5f)); };
+    ASSERT_TRUE(beyond(18));
+    EXPECT_NE(beyond(11), beyond(18));
+    EXPECT_EQ(beyond(13), beyond(18));
+}
+
 TEST_F(Hills, HaveBridgesThatCarryTheirStreetAndNothingBeside) {
     constexpr float Height = 6, Eyes = 1.6f, Knee = 0.5f;
     Draw({{-150, 0, 0}, {0, Height, 0}, {150, 0, 0}});
