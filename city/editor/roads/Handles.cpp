@@ -33,8 +33,6 @@ bool IsWithin(float reach, const EditCamera& camera, const Vec3& point) {
     return Distance(camera.Lens().Owner().Position(), point) < reach;
 }
 
-bool LeadsNowhere(const TrafficNode& node) { return node.HasLeftLanes() && !NeighbourOf(node); }
-
 ParkingLineBuilder* DraftNear(Object* picked) {
     auto* parking = picked ? ObjectOf(*picked).GetInParents<ParkingLineBuilder>(/*includeInactive=*/true) : nullptr;
     return parking && parking->parkingBuilderMode ? parking : nullptr;
@@ -67,9 +65,10 @@ std::vector<Handle> ListHandles(RoadTools& tools, Object* picked, const EditCame
     }
     for (TrafficNode* node : stage.FindAll<TrafficNode>()) {
         const bool isPlace = node->trafficNodeType == TrafficNodeType::Parking;
-        const bool isOpen = LeadsNowhere(*node);
+        const bool isOpen = !isPlace && !NeighbourOf(*node);  // where a one-way street begins, too
         const float reach = isPlace ? SmallThingsReach : isOpen ? AnyReach : NodesReach;
-        add(*node, reach, isOpen ? theme.bad : IsStop(node) ? theme.good : theme.blue, isPlace ? 3 : 4.5f);
+        const bool leadsNowhere = isOpen && node->HasLeftLanes();
+        add(*node, reach, leadsNowhere ? theme.bad : IsStop(node) ? theme.good : theme.blue, isPlace ? 3 : 4.5f);
     }
     for (RoadSegment* segment : stage.FindAll<RoadSegment>())
         handles.push_back({MainPartOf(&segment->Owner()), PlaceOf(*segment), theme.text, 6});

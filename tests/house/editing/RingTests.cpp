@@ -21,12 +21,15 @@ TEST_F(Editing, ARingBecomesARoundaboutByOneSwitch) {
 }
 
 TEST_F(Editing, ALargeRingIsClosedFromFarAway) {
-    Open("Mine/New");
-    Show({}, 1500);
-    Do("click \"Draw a street\"");
-    for (const Vec3& corner : {Vec3(-400, 0, -300), {-400, 0, 300}, {400, 0, 300}, {400, 0, -300}, {-400, 0, -300}})
-        Click(corner);
-    EXPECT_EQ(stage->FindAll<RoadSegmentCreator>().size(), 2u);
+    for (const char* kind : {"", "click \"One way\""}) {
+        Open("Mine/New");
+        Show({}, 1500);
+        Do("click \"Draw a street\"");
+        Do(kind);
+        for (const Vec3& corner : {Vec3(-400, 0, -300), {-400, 0, 300}, {400, 0, 300}, {400, 0, -300}, {-400, 0, -300}})
+            Click(corner);
+        EXPECT_EQ(stage->FindAll<RoadSegmentCreator>().size(), 2u) << kind;
+    }
 }
 
 TEST_F(Editing, ARingStaysWhenThePieceThatClosesItIsDragged) {
