@@ -2,6 +2,7 @@
 #include "city/core/Faces.h"
 #include "city/core/Groups.h"
 #include "city/pedestrians/Configs.h"
+#include "city/pedestrians/walking/PassingTrains.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 #include "engine/navigation/Components.h"
@@ -46,8 +47,10 @@ struct PedestrianMovementSystem : System {
           Absent<CustomMovementTag>, Absent<CustomLocomotionTag>>
         people_{Required};
     Setting<PedestrianSettingsReference> settings_;
+    PassingTrains trains_;
 
     void OnUpdate() override {
+        trains_.Find();
         const float seconds = Time().Delta;
         const bool smoothInView = settings_->LerpRotation, smoothElsewhere = smoothInView && !settings_->LerpRotationInView;
         people_.Parallel([&](Entity person, LocalTransform& at, const PedestrianMovementSettings& movement,
@@ -67,7 +70,7 @@ struct PedestrianMovementSystem : System {
             }
 
             const float step = movement.CurrentMovementSpeed * seconds;
-            if (step <= 0) return;
+            if (step <= 0 || trains_.Bar(at.Position, target)) return;
             if (followsPath) at.Position = StepToCorner(at.Position, target, direction, step);
             else at.Position += (at.Forward() + Up * direction.y) * (step * ShareOfStep(at, direction));
         });

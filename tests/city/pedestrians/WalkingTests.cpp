@@ -29,6 +29,31 @@ struct Row : TestStreet {
     Entity Walker;
 };
 
+// Its driver only sees who is before the nose.
+TEST(Walking, PeopleLetATrainPassBeforeTheyCrossItsTracks) {
+    TestStreet street;
+    const Entity here = street.Node({0, 0, 0}), there = street.Node({12, 0, 0});
+    street.Join(here, there);
+    const Entity person = street.Person(here, there);
+    constexpr float Speed = 5;
+    std::vector<Entity> wagons;
+    for (const float z : {-18.0f, -22.5f, -27.0f, -31.5f}) {
+        const Entity wagon = wagons.emplace_back(street.Car({6, 0, z}));
+        street.Entities.Add(wagon, TrainTag());
+        if (wagons.size() > 1) street.Entities.Add(wagon, TrafficWagonComponent{wagons.front()});
+        street.Entities.Add(wagon, SpeedComponent{.Value = Speed});
+    }
+    const bool isOver = street.RunUntil(20, [&] {
+        const Vec3 place = street.Position(person);
+        for (const Entity wagon : wagons) {
+            const Vec3 middle = street.Entities.Edit<LocalTransform>(wagon).Position += Forward * (Speed / 60);
+            EXPECT_FALSE(std::abs(place.x - middle.x) < 1.3f && std::abs(place.z - middle.z) < 2);
+        }
+        return place.x > 10;
+    });
+    EXPECT_TRUE(isOver);
+}
+
 TEST(Walking, PeopleWaitAtRedAndCrossAtGreen) {
     Row street(Type::Default);
     const Entity light = street.Entities.Create(LightHandlerComponent{.State = LightState::Red});
