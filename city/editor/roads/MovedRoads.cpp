@@ -127,11 +127,6 @@ void RoadTools::MoveArm(TrafficNode& arm, RoadSegmentCreator& segment, const Vec
     }
 }
 
-static void MoveWhole(RoadSegmentCreator& segment, const Vec3& offset) {
-    segment.Owner().SetPosition(segment.Owner().Position() + offset);
-    for (TrafficNode* node : segment.Owner().GetAllInChildren<TrafficNode>()) segment.UpdatePaths(*node);
-}
-
 static void MovePieceAlongStreet(RoadSegmentCreator& piece, const Vec3& offset) {
     constexpr float Margin = 8;  // metres to the next segment
     const std::vector<TrafficNode*> arms = piece.Arms();

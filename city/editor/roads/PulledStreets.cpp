@@ -64,6 +64,11 @@ void PullEndTo(RoadSegmentCreator& street, TrafficNode& end, const Vec3& place) 
     if (risesEvenly && before.front().y != before.back().y) RiseEvenly(street);
 }
 
+void MoveWhole(RoadSegmentCreator& segment, const Vec3& offset) {
+    segment.Owner().SetPosition(segment.Owner().Position() + offset);
+    for (TrafficNode* node : segment.Owner().GetAllInChildren<TrafficNode>()) segment.UpdatePaths(*node);
+}
+
 static bool LeadsTo(const RoadSegmentCreator* segment, const DrawnEnd& street) {
     const TrafficNode* next = segment ? NeighbourOf(street.Far().Node()) : nullptr;
     return next && next->Owner().IsBelow(segment->Owner());
@@ -72,12 +77,14 @@ static bool LeadsTo(const RoadSegmentCreator* segment, const DrawnEnd& street) {
 // The ends by which one comes to the streets that go on from the end that is raised, up to the segment that was raised itself.
 static std::vector<DrawnEnd> StreetsBehind(const TrafficNode& raised, const RoadSegmentCreator* segment) {
     std::vector<DrawnEnd> streets;
-    for (auto end = DrawnEnd::WithoutPlaces(&raised); end; end = DrawnEnd::WithoutPlaces(NeighbourOf(end->Far().Node()))) {
+    for (auto end = DrawnEnd::Of(&raised); end; end = DrawnEnd::Of(NeighbourOf(end->Far().Node()))) {
         const auto isSame = [&](const DrawnEnd& one) { return &one.Street() == &end->Street(); };
         if (std::ranges::any_of(streets, isSame)) break;
         streets.push_back(*end);
-        if (LeadsTo(segment, *end)) break;
+        if (LeadsTo(segment, *end)) return streets;
     }
+    const auto hasPlaces = [](const DrawnEnd& one) { return one.Street().HasParkingPlaces(); };
+    streets.erase(std::ranges::find_if(streets, hasPlaces), streets.end());
     return streets;
 }
 
@@ -87,15 +94,17 @@ void LiftStreets(const std::vector<TrafficNode*>& ends, float metres, const Road
     for (TrafficNode* end : ends) {
         const std::vector<DrawnEnd> streets = lifted.contains(end) ? std::vector<DrawnEnd>() : StreetsBehind(*end, segment);
         if (streets.empty()) continue;
-        const TrafficNode* farEnd = &streets.back().Far().Node();
-        const bool isLoop = LeadsTo(segment, streets.back());
+        lifted.insert(&streets.back().Far().Node());
+        if (LeadsTo(segment, streets.back())) {
+            for (const DrawnEnd& first : streets) MoveWhole(first.Street(), Up * metres);
+            continue;
+        }
         float whole = 0, way = 0;
         for (const DrawnEnd& first : streets) whole += PathHelper::LengthOf(first.LineFrom());
         for (const DrawnEnd& first : streets) {
             const std::vector<Vec3> line = first.LineFrom();
             const auto raised = [&](const Vec3& point) {
-                const float left = isLoop ? 1 : 1 - (way + PathHelper::MetresAlong(line, point)) / whole;
-                return point + Up * (metres * left);
+                return point + Up * (metres * (1 - (way + PathHelper::MetresAlong(line, point)) / whole));
             };
             const Vec3 start = raised(line.front()), stop = raised(line.back());
             MoveInside(first.Street(), raised);
@@ -103,7 +112,6 @@ void LiftStreets(const std::vector<TrafficNode*>& ends, float metres, const Road
                 first.Street().MoveTrafficNode(*node, place, node->Owner().Rotation());
             way += PathHelper::LengthOf(line);
         }
-        lifted.insert(farEnd);
     }
 }
 

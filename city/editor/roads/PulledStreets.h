@@ -16,9 +16,11 @@ class TrafficNode;
 // A street that rose evenly still does.
 void PullEndTo(RoadSegmentCreator& street, TrafficNode& end, const Vec3& place);
 
-// Raises these ends of drawn streets. Behind each of them the height is spread over the whole way to the next junction. They
-// may follow a segment that was raised already, and then a loop that leads back to it rises as a whole. Streets with parking
-// places stay as they are.
+void MoveWhole(RoadSegmentCreator& segment, const Vec3& offset);
+
+// Raises these ends of drawn streets. Behind each of them the height is spread over the whole way to the next junction, or to
+// parking places, which stay where they are. The ends may follow a segment that was raised already, and then a loop that leads
+// back to it rises as a whole, with its places.
 void LiftStreets(const std::vector<TrafficNode*>& ends, float metres, const RoadSegmentCreator* segment = nullptr);
 
 }  // namespace city

@@ -1,4 +1,5 @@
 #include "city/editor/roads/RoadTools.h"
+#include "city/road/PedestrianNode.h"
 #include "engine/entities/Query.h"
 #include "tests/house/editing/Editing.h"
 
@@ -135,12 +136,15 @@ TEST_F(Editing, ARingIsRaisedAsAWhole) {
         Do("press Escape");
         Click({60, 0, -80});
         Do("click \"Add a stop here\"\npress Escape");
-        ASSERT_EQ(OpenEnds(), 0);
+        Click({-40, 0, 82});  // a lane
+        Do("click \"Park along here\"\nclick \"Create the line\"\npress Escape\npress Escape");
+        ASSERT_FALSE(FromLane().empty());
         const auto expectHeight = [&](float height) {
             for (const Path* path : stage->FindAll<Path>()) {
                 for (const Vec3& point : path->WaypointPositions())
                     ASSERT_NEAR(point.y, height, 0.01f) << point.x << " " << point.z;
             }
+            for (PedestrianNode* node : stage->FindAll<PedestrianNode>()) ASSERT_NEAR(PlaceOf(*node).y, height, 0.01f);
         };
         RoadSegmentCreator& street = *stage->FindFirst<RoadSegmentCreator>();
         view->Pick(&street);
