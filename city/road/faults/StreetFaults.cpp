@@ -228,13 +228,28 @@ void WarnOfSteepRoads(const std::vector<TrafficNode*>& nodes) {
     }
 }
 
+// A lane of another street into which the nose of a bus reaches before it vanishes at an open end.
+static std::optional<Vec3> FindLaneAhead(const DrawnEnd& end, const std::vector<SegmentLines>& streets) {
+    if (NeighbourOf(end.Node())) return std::nullopt;
+    const Vec3 place = end.Node().Owner().Position(), nose = place + Normalized(end.LastStretch()) * (BusLength / 2);
+    for (const SegmentLines& of : streets) {
+        if (&of.Segment->Owner() == &end.Street().Owner()) continue;
+        for (const PathLine& path : of.Lines) {
+            if (!path.IsNear(place, BusLength / 2)) continue;
+            for (size_t i = 1; i < path.Points.size(); ++i)
+                if (const auto meeting = FindMeeting(place, nose, path.Points[i - 1], path.Points[i])) return meeting;
+        }
+    }
+    return std::nullopt;
+}
+
 void WarnOfStreetsTooClose(const std::vector<RoadSegment*>& segments) {
     constexpr float Nearby = 40;  // metres
     std::vector<Vec3> named;
     std::vector<SegmentLines> streets = SegmentLinesOf(segments);
     bool knowsCrossings = false;
     for (const RoadSegment* segment : segments) {
-        const auto* street = segment->Owner().Get<RoadSegmentCreator>();
+        auto* street = segment->Owner().Get<RoadSegmentCreator>();
         if (!street || !street->drawnStreet.CustomPath()) continue;
         const std::vector<PathWithin> paths = FindPathsWithin(*street, streets);
         // Crossings are named as such, but none of a street that ends right behind the middle of another one.
@@ -242,8 +257,11 @@ void WarnOfStreetsTooClose(const std::vector<RoadSegment*>& segments) {
             for (const StreetCrossing& crossing : FindStreetCrossings(streets)) named.push_back(crossing.Point);
             knowsCrossings = true;
         }
-        for (const PathWithin& path : paths) {
-            const Vec3 place = path.Middle();
+        std::vector<Vec3> places;
+        for (const PathWithin& path : paths) places.push_back(path.Middle());
+        for (const DrawnEnd& end : DrawnEnd::BothOf(*street))
+            if (const std::optional<Vec3> lane = FindLaneAhead(end, streets)) places.push_back(*lane);
+        for (const Vec3& place : places) {
             if (IsNear(named, place, Nearby)) continue;
             named.push_back(place);
             Log::Warning(

@@ -52,6 +52,11 @@ TEST_F(Editing, AnOpenEndThatIsDraggedIntoAnotherStreetIsNamed) {
         Drag({20, 0, 60}, place);
         EXPECT_GT(log.Lines().size(), lines) << place.x << ", " << place.z;
     }
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 480);
+    Draw({{-60, 0, 0}, {-60, 0, -80}});
+    Drag({-60, 0, -80}, {-60, 0, -117});
+    EXPECT_TRUE(log.Contains("lies too close to another street at -60, -122")) << "on its pavement";
 }
 
 TEST_F(Editing, AFaultIsToldWhenItIsMadeAndAgainWhenTheSceneIsSaved) {
