@@ -105,7 +105,8 @@ static void FindQueuesBehind(const WayRoundRoad& road, const LeftCar& left, std:
             (isBeforeCrossing && HasPlaceToWait(street, size, taken)))
             return false;
         if (!isBarred && distance > MostBehind &&
-            along < FindPlaceToWait(road, street, size, road.StretchToPass(street, left.Self, size)) - Slack)
+            road.PlaceOf(street, other.Entity) <
+                FindPlaceToWait(road, street, size, road.StretchToPass(street, left.Self, size)) - Slack)
             return false;
         // A car in a bay can't back up to where it could turn out, so those in the lane go first.
         const bool isInBay = road.Graph.GetPathData(own).HasOption(PathOptions::LeavesBay);

@@ -1088,22 +1088,31 @@ TEST(PlayerCars, LeftBetweenTwoLanesOverAWideCrossingKeepNobodyBeforeThat) {
     EXPECT_EQ(scene.Figures().RedLightRuns, 0);
 }
 
-// A bus that comes out of a turn stands before the beginning of its lane, and of the one beside.
-TEST(PlayerCars, LeftAtTheKerbShortlyBehindATurnKeepNoBusInThat) {
-    LeftCarScene scene(WorldSimulationType::Pellow, 0, /*lanes=*/2);
-    const PathGraph& graph = scene.Graph;
-    const int turn = scene.FindPath([&](int path) {
-        const PathData& data = graph.GetPathData(path);
-        return scene.IsInCrossing(path) && data.PathRoadType == PathRoadType::TurnRoad && data.PathLength < 20 &&
-               !graph.GetParallelPaths(graph.GetConnectedPaths(path).front()).empty();
-    });
-    const PositionOnRoad at = graph.GetPositionOnRoad(graph.GetConnectedPaths(turn).front(), 15.6f);
-    scene.LeaveCar(at, {.Aside = 1.2f, .Model = scene.Lorry()});
-    scene.PutAt(scene.Beside(at, 12));
-    const Entity bus = scene.SendCar(turn, 2);
-    scene.MakeLong(bus);
-    EXPECT_TRUE(scene.RunUntil(30, [&] { return scene.MetresPast(at, bus) > 5; }));
-    EXPECT_EQ(scene.Figures().Overlaps, 0);
+// A bus that comes out of a turn stands before the beginning of its lane, and of the one beside. Or it backs up into the turn.
+TEST(PlayerCars, LeftShortlyBehindATurnKeepNoBusInThat) {
+    struct Case {
+        float Behind;  // metres
+        bool IsLorry;
+        HowLeft How;
+    };
+    for (const auto& [behind, isLorry, how] :
+         {Case{15.6f, true, {.Aside = 1.2f}}, {20, false, {.Aside = -2, .Degrees = -40}}}) {
+        SCOPED_TRACE(behind);
+        LeftCarScene scene(WorldSimulationType::Pellow, 0, /*lanes=*/2);
+        const PathGraph& graph = scene.Graph;
+        const int turn = scene.FindPath([&](int path) {
+            const PathData& data = graph.GetPathData(path);
+            return scene.IsInCrossing(path) && data.PathRoadType == PathRoadType::TurnRoad && data.PathLength < 20 &&
+                   !graph.GetParallelPaths(graph.GetConnectedPaths(path).front()).empty();
+        });
+        const PositionOnRoad at = graph.GetPositionOnRoad(graph.GetConnectedPaths(turn).front(), behind);
+        scene.LeaveCar(at, {how.Aside, how.Degrees, isLorry ? scene.Lorry() : 0});
+        scene.PutAt(scene.Beside(at, 12));
+        const Entity bus = scene.SendCar(turn, 2);
+        scene.MakeLong(bus);
+        EXPECT_TRUE(scene.RunUntil(60, [&] { return scene.MetresPast(at, bus) > 5; }));
+        EXPECT_EQ(scene.Figures().Overlaps, 0);
+    }
 }
 
 // Of two lanes, the outer one may lead on by that turn only. The first one before it takes the other lane.
