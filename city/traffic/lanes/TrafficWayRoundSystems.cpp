@@ -67,7 +67,7 @@ struct TrafficWayRoundSystem : System {
         for (const Entity car : arrived_.Snapshot()) Entities().Remove<TrafficWayRoundComponent>(car);
         FindStanding();
         const std::vector<Entity> stuck = FindStuckBesideLane();
-        if (standing_.empty() && onWay_.IsEmpty() && stuck.empty()) {
+        if (standing_.empty() && onWay_.IsEmpty() && stuck.empty() && !lastResort_.IsNeeded()) {
             EndRequests();
             lastResort_ = {};
             return queues_.clear();
@@ -95,7 +95,7 @@ struct TrafficWayRoundSystem : System {
         for (const Entity person : onFoot_.Snapshot())
             if (!lastResort_.IsTaken(Entities().Get<const LocalToWorld>(person).Position)) CreepPast(road, person);
         for (const Entity car : stuck) EndStandoff(road, car);
-        lastResort_.Update(road, queues_);
+        lastResort_.Update(road, queues_, stuck);
         // Somebody may also be kept out of a crossing by a car that stands beside his way, or that closes the street behind.
         for (const TrafficCrossroads::Gate* gate : obstacles_->Crossroads->BlockedGates()) {
             const Entity ahead = gate->Obstacle.ObstacleEntity;

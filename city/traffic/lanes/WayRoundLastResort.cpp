@@ -69,7 +69,28 @@ void WayRoundLastResort::NoteIfWaiting(const WayRoundRoad& road, const LeftCar& 
     one.IsBehind = IsInLane(taken, car.BoundsSize);
 }
 
-void WayRoundLastResort::NoteWaiting(const WayRoundRoad& road) {
+// A car that was left, or a driver with whom somebody stands face to face. None: he has driven on.
+static std::optional<LeftCar> FindStanding(const WayRoundRoad& road, Entity car) {
+    if (const LeftCar* left = road.FindLeft(car)) return *left;
+    const bool isDriver = road.Entities.Has<TrafficStuckInfoComponent>(car) && road.Entities.Has<HasDriverTag>(car);
+    if (!isDriver || !road.Entities.IsOn<AliveTag>(car) || !road.HasStopped(car)) return std::nullopt;
+    const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
+    return LeftCar{car, at.Position, at.Rotation, road.SizeOf(car)};
+}
+
+void WayRoundLastResort::NoteStandoff(const WayRoundRoad& road, Entity car, std::vector<Waiting>& waiting) const {
+    constexpr float Near = 10;  // metres
+    const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
+    const CarHashEntityComponent self{
+        .Entity = car, .Position = at.Position, .Rotation = at.Rotation, .BoundsSize = road.SizeOf(car)};
+    road.AllCars.Near(at.Position, Near, [&](const CarHashEntityComponent& other) {
+        const auto standing = FindStanding(road, other.Entity);
+        if (standing && other.Entity != car) NoteIfWaiting(road, *standing, self, waiting);
+        return false;
+    });
+}
+
+void WayRoundLastResort::NoteWaiting(const WayRoundRoad& road, std::span<const Entity> besideLane) {
     constexpr float Near = 50;  // metres
     std::vector<Waiting> waiting;
     for (const LeftCar& left : road.Left) {
@@ -78,6 +99,7 @@ void WayRoundLastResort::NoteWaiting(const WayRoundRoad& road) {
             return false;
         });
     }
+    for (const Entity car : besideLane) NoteStandoff(road, car, waiting);
     waiting_ = std::move(waiting);
     std::erase_if(passed_, [&](Entity left) { return !road.FindLeft(left); });
 }
@@ -102,6 +124,7 @@ float WayRoundLastResort::PatienceOf(const WayRoundRoad& road, std::span<const W
                                      const Waiting& one) const {
     constexpr float First = 20, Next = 4, WithUsualWay = 45;  // seconds
     constexpr float Lately = 2;
+    if (!road.FindLeft(one.Left)) return First;  // a driver, who won't get on either
     const LeftCar& left = *road.FindLeft(one.Left);
     if (road.Entities.Has<NpcTag>(left.Self)) return Next;
     const bool isInBay = road.Graph.GetPathData(road.PathOf(one.Car)).BayLane >= 0;
@@ -122,7 +145,9 @@ void WayRoundLastResort::StartTurn(const WayRoundRoad& road, std::span<const Way
     constexpr int MostAgain = 5;
     const Waiting* next = nullptr;
     for (const Waiting& one : waiting_) {
-        const Vec3& place = road.FindLeft(one.Left)->Position;
+        const std::optional<LeftCar> left = FindStanding(road, one.Left);
+        if (!left) continue;
+        const Vec3& place = left->Position;
         const bool isSomebodyNext =
             std::ranges::any_of(turns_, [&](const Turn& turn) { return !turn.IsThrough && IsNear(turn.Place, place); });
         const bool hasJustFailed = one.Fails > 0 && road.Now() - one.FailedAt < Again * std::min(one.Fails, MostAgain);
@@ -136,7 +161,8 @@ void WayRoundLastResort::StartTurn(const WayRoundRoad& road, std::span<const Way
     if (!next) return;
     if (road.Entities.IsOn<TrafficChangingLaneEventTag>(next->Car))
         TrafficChangeLaneUtils::KeepToPath(road.Entities, next->Car);
-    turns_.push_back({.Car = next->Car, .Left = next->Left, .Place = road.FindLeft(next->Left)->Position, .Since = road.Now()});
+    turns_.push_back(
+        {.Car = next->Car, .Left = next->Left, .Place = FindStanding(road, next->Left)->Position, .Since = road.Now()});
 }
 
 bool WayRoundLastResort::IsTaken(const Vec3& place) const {
@@ -206,6 +232,22 @@ static RoadRaster DrawRoad(const WayRoundRoad& road, Entity self, const Vec3& mi
     BlockProps(road, ground);
     ground.MeasureClearance();
     return ground;
+}
+
+// Whoever stands face to face with others may as well turn round and drive on in their direction.
+static void AddAimsOnOncomingLanes(const WayRoundRoad& road, Entity car, std::vector<FreeWaySearch::Aim>& aims) {
+    constexpr float Least = 5, Most = 18, Step = 0.5f, BeforeLine = 2.8f;  // metres
+    const int oncoming = road.Graph.GetPathData(road.InnerLaneOf(car)).OncomingLane;
+    if (!road.Graph.Exist(oncoming) || !road.Entities.Has<TrafficDefaultTag>(car)) return;
+    const float toEnd = road.Graph.GetDistanceToEnd(oncoming, road.Entities.Get<const LocalTransform>(car).Position);
+    const float end = road.Graph.GetPathData(oncoming).PathLength, here = end - toEnd;
+    const float last = std::min(here + Most, end - road.SizeOf(car).z / 2 - BeforeLine);
+    for (float along = here + Least; along < last; along += Step) {
+        const PositionOnRoad at = road.Graph.GetPositionOnRoad(oncoming, along);
+        aims.push_back({at.Position, at.Direction, oncoming});
+        for (const int beside : road.Graph.GetParallelPaths(oncoming))
+            aims.push_back({road.Graph.GetClosestPoint(beside, at.Position), at.Direction, beside});
+    }
 }
 
 // Places behind what was left, in his lane and in those beside it. What stands there, too near to stop in between, is passed in
@@ -289,7 +331,8 @@ constexpr std::array AllMargins{Margins{0.3f, 0.3f}, Margins{0.2f, 0.3f}, Margin
 }  // namespace
 
 bool WayRoundLastResort::StartSearch(const WayRoundRoad& road, const Turn& turn, size_t margins) {
-    std::vector<FreeWaySearch::Aim> aims = FindAims(road, turn.Car, *road.FindLeft(turn.Left));
+    std::vector<FreeWaySearch::Aim> aims = FindAims(road, turn.Car, *FindStanding(road, turn.Left));
+    if (!road.FindLeft(turn.Left)) AddAimsOnOncomingLanes(road, turn.Car, aims);
     if (aims.empty()) return GiveUp(road, turn);
     const auto isInWay = [&](Entity car) {
         const Waiting* one = FindWaiting(car);
@@ -456,7 +499,7 @@ bool WayRoundLastResort::Creep(const WayRoundRoad& road, Turn& turn) {
     turn.IsThrough = waitsAtLine && toEnd < AtEnd;
     if (turn.IsThrough || !road.HasStopped(turn.Car)) turn.Since = road.Now();
     // He has come a little off his way, and would touch what stands there. From here, he looks for another one.
-    const bool isAstray = inWay.Metres <= Gap && inWay.IsSomebodyStanding && road.FindLeft(turn.Left);
+    const bool isAstray = inWay.Metres <= Gap && inWay.IsSomebodyStanding && FindStanding(road, turn.Left);
     if (road.Now() - turn.Since < (isAstray ? Astray : Stuck)) return true;
     TrafficChangeLaneUtils::KeepToPath(entities, turn.Car);
     if (!isAstray || ++turn.TimesBack > MostTimesBack) return false;
@@ -475,7 +518,7 @@ bool WayRoundLastResort::Lead(const WayRoundRoad& road, Turn& turn) {
     if (drives && turn.HasSetOut) return Creep(road, turn);
     // His car may have been taken away, and come back elsewhere.
     const bool isThere = drives && IsNear(turn.Place, entities.Get<const LocalTransform>(turn.Car).Position);
-    if (!isThere || !road.FindLeft(turn.Left) || road.Now() - turn.Since > Longest) return GiveUp(road, turn);
+    if (!isThere || !FindStanding(road, turn.Left) || road.Now() - turn.Since > Longest) return GiveUp(road, turn);
     // There was a usual way for him after all.
     if (entities.IsOn<TrafficChangingLaneEventTag>(turn.Car) || entities.Has<TrafficWaitForChangeLaneTag>(turn.Car))
         return GiveUp(road, turn);
@@ -486,10 +529,11 @@ bool WayRoundLastResort::Lead(const WayRoundRoad& road, Turn& turn) {
     return turn.Way ? SetOut(road, turn) : Search(road, turn);
 }
 
-void WayRoundLastResort::Update(const WayRoundRoad& road, std::span<const WayRoundQueue> queues) {
+void WayRoundLastResort::Update(const WayRoundRoad& road, std::span<const WayRoundQueue> queues,
+                                std::span<const Entity> besideLane) {
     constexpr double Pause = 1;  // seconds between two looks
     if (std::fmod(road.Elapsed, Pause) < road.Frame) {
-        NoteWaiting(road);
+        NoteWaiting(road, besideLane);
         StartTurn(road, queues);
     }
     std::erase_if(turns_, [&](Turn& turn) { return !Lead(road, turn); });

@@ -9,9 +9,12 @@ namespace city {
 // The last resort, whatever the place. Whoever has stood for long before something that was left, and for whom no other rule
 // has found a way, looks for one over free ground, round the outlines of all who stand there. It ends in any lane that leads
 // on. He creeps along it, and all others keep off it until he is through: at each place, one goes at a time.
+// So does whoever was shoved among drivers who come towards him, when neither side gets on.
 class WayRoundLastResort {
 public:
-    void Update(const WayRoundRoad& road, std::span<const WayRoundQueue> queues);
+    // `besideLane`: those who have stood there for long.
+    void Update(const WayRoundRoad& road, std::span<const WayRoundQueue> queues, std::span<const Entity> besideLane);
+    bool IsNeeded() const { return !waiting_.empty() || !turns_.empty(); }
     // Whether somebody is on such a way near this place, or about to be. Then nobody else sets out there.
     bool IsTaken(const Vec3& place) const;
 
@@ -40,7 +43,8 @@ private:
         float PausesUntil = 0;
     };
 
-    void NoteWaiting(const WayRoundRoad& road);
+    void NoteWaiting(const WayRoundRoad& road, std::span<const Entity> besideLane);
+    void NoteStandoff(const WayRoundRoad& road, Entity car, std::vector<Waiting>& waiting) const;
     void NoteIfWaiting(const WayRoundRoad& road, const LeftCar& left, const CarHashEntityComponent& car,
                        std::vector<Waiting>& waiting) const;
     const Waiting* FindWaiting(Entity car) const;

@@ -777,7 +777,7 @@ TEST(TrafficCars, GetPastAPlayerWhoStandsInOneOfThreeLanes) {
 TEST(TrafficCars, BackUpBeforeADriverWhomTheyMeetInHisLaneOrVanishWhereNobodySeesIt) {
     const struct {
         WorldSimulationType World;
-        bool IsHemmedIn = false;  // somebody stands behind it, too
+        bool IsHemmedIn = false;  // somebody stands behind it and beside it, too
     } cases[] = {{WorldSimulationType::Pellow}, {WorldSimulationType::HybridScene}, {WorldSimulationType::Pellow, true}};
     for (const auto& [world, isHemmedIn] : cases) {
         SCOPED_TRACE(fmt::format("world {}, hemmed in {}", static_cast<int>(world), isHemmedIn));
@@ -806,6 +806,7 @@ TEST(TrafficCars, BackUpBeforeADriverWhomTheyMeetInHisLaneOrVanishWhereNobodySee
         ASSERT_TRUE(scene.RunUntil(15, [&] { return metresAside() > 3.5f && scene.MetresPast(at, car) > 18; }));
         if (isHemmedIn) {
             standOpposite(11);
+            scene.SetTopSpeed(scene.SendCar(street, 60), 0);
             EXPECT_TRUE(scene.RunUntil(90, [&] { return !entities.Exists(car); }));
             continue;
         }

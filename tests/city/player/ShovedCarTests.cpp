@@ -1,5 +1,5 @@
 #include "engine/scene/Stage.h"
-#include "tests/city/player/Thief.h"
+#include "tests/city/player/LeftCarScene.h"
 
 #include <gtest/gtest.h>
 
@@ -92,6 +92,45 @@ TEST(ShovedCars, MakeWayForWhoeverComesTowardsThem) {
         const auto havePassed = [&] { return metresAhead(shove.Driver) > 20 && metresAhead(other) < -8; };
         for (int second = 0; second < 30 && !havePassed(); ++second) shove.Player.City.Run(1);
         EXPECT_TRUE(havePassed());
+    }
+}
+
+// One who was turned across the lanes of those who come towards him, with his nose to his own side, has no room to turn there.
+TEST(ShovedCars, GetOutOfTheOncomingLanesWhileOthersWaitForThem) {
+    const struct {
+        WorldSimulationType World;
+        int Lanes;
+        float Aside;  // metres from his lane
+    } cases[] = {
+        {WorldSimulationType::Pellow, 2, 8}, {WorldSimulationType::HybridScene, 2, 8}, {WorldSimulationType::Pellow, 1, 4}};
+    for (const auto& [world, lanes, aside] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, {} lanes", static_cast<int>(world), lanes));
+        LeftCarScene scene(world, 0, lanes);
+        const PathGraph& graph = scene.Graph;
+        const int lane = scene.FindPath([&](int path) {
+            const PathData& data = graph.GetPathData(path);
+            return data.PathLength > 80 && data.HasOncomingLane() && data.ParallelCount == lanes - 1;
+        });
+        const PositionOnRoad at = graph.GetPositionOnRoad(lane, 45);
+        scene.PutAt(scene.Beside(at, 18));
+        const Entity shoved = scene.SendCar(lane, 45);
+        const int oncoming = graph.GetPathData(lane).OncomingLane;
+        std::vector<int> theirLanes{oncoming};
+        std::ranges::copy(graph.GetParallelPaths(oncoming), std::back_inserter(theirLanes));
+        std::vector<Entity> others;
+        for (const int their : theirLanes) {
+            for (const float ahead : {5.0f, 13.0f}) {
+                others.push_back(scene.SendCar(their, graph.GetPathData(their).PathLength -
+                                                          graph.GetDistanceToEnd(their, at.Position + at.Direction * ahead)));
+            }
+        }
+        PutCar(scene.Entities(), shoved, {scene.Beside(at, -aside), LookRotation(AngleAxis(90, Up) * at.Direction)});
+        scene.Entities().Add<TrafficCustomRaycastTargetTag>(shoved);  // as after a blow
+        EXPECT_TRUE(scene.RunUntil(60, [&] {
+            std::erase_if(others, [&](Entity other) { return scene.MetresPast(at, other) < -8; });
+            return others.empty() && std::abs(scene.MetresPast(at, shoved)) > 8;
+        }));
+        EXPECT_EQ(scene.Figures().Overlaps, 0);
     }
 }
 
