@@ -104,7 +104,7 @@ private:
     bool IsNearEnough() const;
     void Brake();
     void Stop();
-    void LeaveToAnybody();
+    void FileAmongCars();
     bool HasLostTarget();
 
     IAIShotTargetProvider* shootTargetProvider_ = nullptr;

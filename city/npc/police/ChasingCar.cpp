@@ -149,6 +149,7 @@ void ChasingCarBehaviour::OnCreate() {
 
 // A wreck drives no more, and its engine is silent.
 void ChasingCarBehaviour::Stop() {
+    if (!hasLostCrew_) FileAmongCars();
     SetEnabled(false);
     if (const Entity car = EntityOf(Owner())) DefaultWorldUtils::EntityManager().Switch<AliveTag>(car, false);
     if (input_) input_->SwitchEnabledState(false);
@@ -217,7 +218,7 @@ void ChasingCarBehaviour::OnFrame() {
     const int crew = seats ? seats->TakenSeatsCount : 0;
     if (std::exchange(crew_, crew) > 0 && crew == 0) {
         hasLostCrew_ = true;
-        LeaveToAnybody();
+        FileAmongCars();
         CrewLost();
     }
     if (hasLostCrew_) return Brake();
@@ -231,8 +232,8 @@ void ChasingCarBehaviour::OnFrame() {
     }
 }
 
-// From now on it is filed among the cars that a player can take.
-void ChasingCarBehaviour::LeaveToAnybody() {
+// Nobody drives it any more. So the traffic gets round it, and a player can take it unless it is a wreck.
+void ChasingCarBehaviour::FileAmongCars() {
     const Entity car = EntityOf(Owner());
     const auto* box = Owner().Get<BoxCollider>();
     if (!car || !box) return;

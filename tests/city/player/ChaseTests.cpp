@@ -1,5 +1,6 @@
 #include "city/core/Ground.h"
 #include "city/core/VFXFactory.h"
+#include "city/graph/PathGraph.h"
 #include "city/ground/Components.h"
 #include "city/npc/CarVfx.h"
 #include "city/npc/ChaserController.h"
@@ -415,6 +416,38 @@ TEST(Chase, ReplacesACarThatHasBlownUpWithItsCrew) {
     EXPECT_TRUE(chase.Cars().empty());
     chase.Police().StartChase();
     EXPECT_TRUE(chase.WaitForCars(3, 10));
+}
+
+TEST(Chase, LeavesWrecksThatTheTrafficGetsRound) {
+    Chase chase(PlayerControllerType::BuiltIn, /*cars=*/0);
+    ASSERT_TRUE(chase.Start());
+    chase.Police().carsInAll = 1;
+    chase.Police().StartChase();
+    ASSERT_TRUE(chase.WaitForCars(1, 10));
+    SceneObject& wreck = Ref(chase.Cars().front())->Owner();
+    wreck.Get<IHealth>()->TakeDamage(1000);
+    chase.City.Run(3);
+    chase.City.Stage().FindFirst<PoliceSquadPresenter>()->stay->Clicked();  // it was the last one
+    EntityManager& entities = chase.City.Entities();
+    const PathGraph& graph = entities.Single<PathGraph>();
+    const Vec3 player = chase.Player().Position();
+    const auto distance = [&](int path) { return Distance(graph.GetPositionOnRoad(path, 30).Position, player); };
+    int street = -1;
+    for (int path = 0; path < graph.Count(); ++path) {
+        const bool fits = graph.GetPathData(path).HasOncomingLane() && graph.GetPathData(path).PathLength > 45;
+        if (fits && (street < 0 || distance(path) < distance(street))) street = path;
+    }
+    const PositionOnRoad at = graph.GetPositionOnRoad(street, 30);
+    const Quat heading = LookRotation(at.Direction);
+    PutCar(entities, EntityOf(wreck), {at.Position, heading});
+    chase.LookWithOtherEyes().SetPositionAndRotation(at.Position + Up * 20.0f, heading * AngleAxis(90, Right));
+    const Entity driver = TrafficSpawnUtils::Spawn(
+        entities, 0, TrafficSpawnUtils::OnPath(graph, entities.Single<RuntimePathDataRef>(), street, 8));
+
+    const auto hasPassed = [&] { return Dot(entities.Get<LocalTransform>(driver).Position - at.Position, at.Direction) > 8; };
+    for (int second = 0; second < 60 && !hasPassed(); ++second) chase.City.Run(1);
+    EXPECT_TRUE(hasPassed());
+    EXPECT_LT(Distance(wreck.Position(), at.Position), 0.5f);
 }
 
 TEST(Chase, ACarThatStandsInFlamesBurstsWithItsCrew) {
