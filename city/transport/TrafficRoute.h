@@ -35,6 +35,14 @@ public:
         static Waymark On(const Path& street, const Vec3& position);  // the nearest point of it
     };
 
+    // One of its paths before the roads changed.
+    struct Stretch {
+        Ref<TrafficNode> From, To;
+        int Lane = 0;  // of the first node
+        bool IsExternal = false, IsTrack = false;
+        std::vector<Vec3> Points;
+    };
+
     float sourceOffset = 4;  // of a new lane change
     float targetOffset = 8;
     float distanceBeetweenParallelNodes = 4;  // paths of one node that begin nearer to each other get a lane change
@@ -43,7 +51,7 @@ public:
     std::vector<RouteChangeLaneTransition> routeChangeLaneTransitions;
     std::vector<Waymark> waymarks;  // in driving order; none on a line that code has laid
     // Where it ran before the roads changed. A line that is laid again keeps to it; not saved.
-    std::vector<Vec3> course;
+    std::vector<Stretch> course;
     std::vector<Waymark> streetsOnCourse;  // between crossings
 
     bool IsWhole() const;        // it has a route, and no path of that is gone

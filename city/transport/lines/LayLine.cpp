@@ -1,4 +1,5 @@
 #include "city/road/PathHelper.h"
+#include "city/road/RoadPicture.h"
 #include "city/road/TrafficNode.h"
 #include "city/transport/TrafficRoute.h"
 #include "engine/base/Log.h"
@@ -14,6 +15,7 @@ namespace city {
 namespace {
 
 using Waymark = TrafficRoute::Waymark;
+using Stretch = TrafficRoute::Stretch;
 
 // The paths that leave the lane at which this one ends.
 std::span<const Ref<Path>> WaysOn(const Path& path) {
@@ -32,11 +34,20 @@ bool IsThroughRoad(const Path& path) {
 // Where a line ran before the roads changed.
 class Course {
 public:
-    explicit Course(std::span<const Vec3> points) : points_(points) {}
+    explicit Course(const TrafficRoute& route)
+        : stretches_(route.course),
+          staysInStreets_(!stretches_.empty() && std::ranges::none_of(stretches_, &Stretch::IsTrack)) {}
+
+    // Nobody moves a line of trams or buses onto a railway by changing its streets.
+    bool IsClosed(const Path& path) const { return staysInStreets_ && IsTrack(path); }
 
     // Metres that the path lies aside of it. None where it leads elsewhere.
     std::optional<float> DistanceOf(const Path& path) const {
-        if (points_.empty()) return std::nullopt;
+        if (stretches_.empty()) return std::nullopt;
+        for (const Stretch& stretch : stretches_) {  // laid anew between the same nodes, it may have moved far
+            if (stretch.From == path.sourceTrafficNode && stretch.To == path.connectedTrafficNode)
+                return static_cast<float>(std::abs(stretch.Lane - path.SourceLaneIndex())) * path.sourceTrafficNode->laneWidth;
+        }
         const std::vector<Vec3> line = path.WaypointPositions();
         float farthest = 0;
         for (size_t i = 1; i < line.size(); ++i) {
@@ -51,15 +62,18 @@ private:
     std::optional<float> DistanceTo(const Vec3& point, const Vec3& direction) const {
         constexpr float LeastCosine = 0.85f;
         float nearest = Waymark::Reach;
-        for (size_t i = 1; i < points_.size(); ++i) {
-            const Vec3 &from = points_[i - 1], &to = points_[i];
-            const float distance = Distance(PathHelper::NearestPoint(from, to, point), point);
-            if (distance < nearest && Dot(to - from, direction) > LeastCosine * Distance(from, to)) nearest = distance;
+        for (const Stretch& stretch : stretches_) {
+            for (size_t i = 1; i < stretch.Points.size(); ++i) {
+                const Vec3 &from = stretch.Points[i - 1], &to = stretch.Points[i];
+                const float distance = Distance(PathHelper::NearestPoint(from, to, point), point);
+                if (distance < nearest && Dot(to - from, direction) > LeastCosine * Distance(from, to)) nearest = distance;
+            }
         }
         return nearest < Waymark::Reach ? std::optional(nearest) : std::nullopt;
     }
 
-    std::span<const Vec3> points_;
+    std::span<const Stretch> stretches_;
+    bool staysInStreets_;
 };
 
 // Metres as a line counts them between two of its streets: those on its course hardly do.
@@ -121,7 +135,7 @@ std::optional<std::vector<Path*>> FindWay(Path& from, const Path& to, const Cour
             std::ranges::copy(LanesToChangeTo(*step.At), std::back_inserter(next));
         for (size_t i = 0; i < next.size(); ++i) {
             const auto isOpen = [&](const Path& path) {
-                return IsThroughRoad(path) && !before.contains(&path) && !taken.contains(&path);
+                return IsThroughRoad(path) && !course.IsClosed(path) && !before.contains(&path) && !taken.contains(&path);
             };
             if (!next[i] || (next[i] != &to && !isOpen(*next[i]))) continue;
             const float cost = i < waysOn.size() ? CostOf(*next[i], course) : ForChange;
@@ -133,12 +147,13 @@ std::optional<std::vector<Path*>> FindWay(Path& from, const Path& to, const Cour
 
 // The nearest open path that runs its way, or null. In a junction that was laid there since, it is the one that leads straight
 // on as the street did, although others share its beginning or its end.
-Path* PathAt(const Stage& stage, const Waymark& mark, float reach = Waymark::Reach) {
+Path* PathAt(const TrafficRoute& route, const Waymark& mark, float reach = Waymark::Reach) {
     constexpr float LeastCosine = 0.7f, ForTurning = 2;
+    const Course course(route);
     Path* nearest = nullptr;
-    for (Path* path : stage.FindAll<Path>()) {
+    for (Path* path : route.GetStage().FindAll<Path>()) {
         const std::vector<Vec3> points = path->WaypointPositions();
-        if (points.size() < 2 || path->SourceLaneIndex() < 0 || !IsThroughRoad(*path)) continue;
+        if (points.size() < 2 || path->SourceLaneIndex() < 0 || !IsThroughRoad(*path) || course.IsClosed(*path)) continue;
         const int stretch = PathHelper::NearestStretch(points, mark.Position);
         const Vec3 &from = points[stretch], &to = points[stretch + 1];
         const auto alike = [&](size_t i) { return Dot(Normalized(points[i + 1] - points[i]), mark.Direction); };
@@ -167,7 +182,7 @@ Path* FindNewStreet(const TrafficRoute& route, const Waymark& mark) {
     Paths crossings;
     for (const Path* path : route.GetStage().FindAll<Path>())
         if (path->EnterOfCrossroad()) crossings.insert(path);
-    const auto way = FindWay(*at(before), *at(after), Course(route.course), crossings, LaneChanges::OnTheWay);
+    const auto way = FindWay(*at(before), *at(after), Course(route), crossings, LaneChanges::OnTheWay);
     if (!way || way->empty()) return nullptr;
     return *std::ranges::min_element(
         *way, {}, [&](const Path* path) { return Distance(Waymark::On(*path, mark.Position).Position, mark.Position); });
@@ -205,7 +220,7 @@ bool LayLine(TrafficRoute& route, std::span<Path* const> streets) {
     route.ClearRoute();
     route.distanceBeetweenParallelNodes = 0;  // it could not tell the lane beside from the one that comes the other way
 
-    const Course course(route.course);
+    const Course course(route);
     std::vector<Path*> paths;
     Paths taken(streets.begin(), streets.end());
     bool hasLeft = false;  // the street in which it begins: a line that only changes lanes there still has to go round
@@ -259,7 +274,9 @@ void TrafficRoute::RememberCourse() {
     course.clear();
     streetsOnCourse.clear();
     for (size_t i = 0; i < routes.size(); ++i) {
-        std::ranges::copy(routes[i]->WaypointPositions(), std::back_inserter(course));
+        const Path& path = *routes[i];
+        course.push_back({path.sourceTrafficNode, path.connectedTrafficNode, path.SourceLaneIndex(), path.IsExternal(),
+                          IsTrack(path), path.WaypointPositions()});
         if (routes[i]->EnterOfCrossroad()) continue;
         streetsOnCourse.push_back(Waymark::On(*routes[i], routes[i]->GetMiddlePosition()));
         streetsOnCourse.back().Street = i;
@@ -281,18 +298,18 @@ void TrafficRoute::MoveWaymarks() {
         if (Distance(moved.Position, mark.OnStreet) < Unmoved) continue;  // a change elsewhere leaves the line as it was
         const auto isThere = [&](const Vec3& place) { return Distance(place, moved.Position) < Same; };
         const bool isBeyondEnd = isThere(street->StartPosition()) || isThere(street->EndPosition());
-        const bool wasCut = isBeyondEnd && PathAt(GetStage(), mark, Same);  // another part of the street lies there
+        const bool wasCut = isBeyondEnd && PathAt(*this, mark, Same);  // another part of the street lies there
         if (!isThere(mark.Position) && !wasCut) mark = moved;
     }
 }
 
 bool TrafficRoute::HasStreetBack() const {
-    return std::ranges::any_of(waymarks, [&](const Waymark& mark) { return !FindStreet(mark) && PathAt(GetStage(), mark); });
+    return std::ranges::any_of(waymarks, [&](const Waymark& mark) { return !FindStreet(mark) && PathAt(*this, mark); });
 }
 
 void TrafficRoute::MarkLostStreets(std::span<const Ref<Path>> before) {
     for (const Waymark& lost : streetsOnCourse) {
-        if (before[*lost.Street] || PathAt(GetStage(), lost)) continue;
+        if (before[*lost.Street] || PathAt(*this, lost)) continue;
         const auto next = std::ranges::find_if(waymarks, [&](const Waymark& mark) { return mark.Street > lost.Street; });
         waymarks.insert(next, lost);
     }
@@ -301,7 +318,7 @@ void TrafficRoute::MarkLostStreets(std::span<const Ref<Path>> before) {
 bool LayLine(TrafficRoute& route) {
     std::vector<Path*> streets;
     for (const Waymark& mark : route.waymarks) {
-        Path* street = PathAt(route.GetStage(), mark);
+        Path* street = PathAt(route, mark);
         if (street && (streets.empty() || streets.back() != street)) streets.push_back(street);
     }
     return !streets.empty() && LayLine(route, streets);
@@ -313,7 +330,7 @@ static std::vector<Path*> StreetsToServe(const TrafficRoute& route) {
     size_t place = 0;
     for (const Waymark& mark : route.waymarks) {
         place = mark.Street.value_or(place);
-        if (Path* street = PathAt(route.GetStage(), mark)) streets.emplace(place, street);
+        if (Path* street = PathAt(route, mark)) streets.emplace(place, street);
     }
     for (size_t i = 0; i < route.routes.size(); ++i) {
         Path* street = route.routes[i].Get();
@@ -327,10 +344,11 @@ static std::vector<Path*> StreetsToServe(const TrafficRoute& route) {
 
 // What is left of where it ran, and first what lies farthest from the street that it has lost.
 static std::vector<Path*> StreetsOnCourse(const TrafficRoute& route) {
-    const Course course(route.course);
+    const Course course(route);
     std::vector<Path*> streets = route.GetStage().FindAll<Path>();
     std::erase_if(streets, [&](const Path* path) {
-        return path->SourceLaneIndex() < 0 || path->EnterOfCrossroad() || !IsThroughRoad(*path) || !course.DistanceOf(*path);
+        return path->SourceLaneIndex() < 0 || path->EnterOfCrossroad() || !IsThroughRoad(*path) || course.IsClosed(*path) ||
+               !course.DistanceOf(*path);
     });
     if (!route.waymarks.empty()) {
         std::ranges::stable_sort(streets, std::greater(), [&](const Path* street) {

@@ -94,6 +94,30 @@ TEST_F(Editing, ALineGoesWhereItsJunctionIsDragged) {
     EXPECT_NEAR(line()->waymarks.at(0).Position.z, -2, 0.5f);
 }
 
+TEST_F(Editing, ALineStaysInItsStreetsAndOffARailway) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 420);
+    Draw({{-100, 0, -40}, {-100, 0, 40}, {100, 0, 40}, {100, 0, -40}, {-100, 0, -40}});
+    LayLineFrom({50, 0, 42});
+    const auto& line = *stage->FindFirst<TrafficPublicRoute>();
+    const float metres = line.Length();
+    Draw({{0, 0, -40}, {0, 0, 40}});
+    Click({0, 0, -40});
+    Set("Position", "0 0 -70");
+    EXPECT_GT(line.Length(), metres) << "it takes the short cut";
+
+    for (Path* path : stage->FindAll<Path>()) {
+        const Vec3 middle = path->GetMiddlePosition();
+        if (std::abs(middle.x) > 5 || std::abs(middle.z) > 30) continue;
+        path->rail = true;
+        path->trafficGroupMask = {.TrafficMaskGroup = TrafficGroupMask::MaskType::Allowed,
+                                  .TrafficGroupAllowed = TrafficGroupType::Tram};
+    }
+    Click({-100, 0, 10});
+    Do("press Delete");
+    EXPECT_EQ(line.Length(), 0) << "it runs on the railway";
+}
+
 TEST_F(Editing, ALineGoesRoundAStreetThatIsGoneAndComesBackWithIt) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 420);
