@@ -158,10 +158,17 @@ void TrafficPublicRoute::LayRails() {
 }
 
 void TrafficPublicRoute::TakeUpRails() {
-    for (const Ref<Path>& path : routes) {
-        if (!path || !path->rail || IsTrack(*path)) continue;
-        path->rail = false;
-        path->trafficGroupMask = path->trafficGroupMask.WithoutTrams();
+    const auto takeUp = [](Path& path) {
+        if (!path.rail || IsTrack(path)) return;
+        path.rail = false;
+        path.trafficGroupMask = path.trafficGroupMask.WithoutTrams();
+    };
+    for (const Ref<Path>& path : routes)
+        if (path) takeUp(*path);
+    for (const Stretch& stretch : course) {  // what was laid anew in its streets has got their rails
+        const LaneArray* lane = stretch.From ? stretch.From->TryToGetLaneData(stretch.Lane, stretch.IsExternal) : nullptr;
+        for (const Ref<Path>& path : lane ? lane->paths : std::vector<Ref<Path>>())
+            if (path && path->connectedTrafficNode == stretch.To) takeUp(*path);
     }
 }
 
