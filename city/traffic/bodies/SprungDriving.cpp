@@ -144,7 +144,10 @@ std::optional<float> SprungDriving::SteeringAngle(const PathGraph& graph, const 
     // which his car stands aside in its place, and swing into the next one.
     constexpr float FarthestOnStraight = 2;
     const float look = std::max(leastLook, std::min(Distance(car.At.Position, way[0]), FarthestOnStraight));
-    return SteeringAlong(way, car.At, lead, look + LookSeconds(frameSeconds) * std::abs(car.Speed), car.Steering);
+    CustomSteeringData steering = car.Steering;
+    // Whoever creeps past others has to know exactly where his car goes.
+    if (car.Round && car.Round->Creeps) steering.WheelBase = steering.TrueWheelBase, steering.RearAxle = steering.TrueRearAxle;
+    return SteeringAlong(way, car.At, lead, look + LookSeconds(frameSeconds) * std::abs(car.Speed), steering);
 }
 
 // Lowers the speed that TrafficApproachSystem allows: to the car's own greatest, and for bends. It does so out of view, too: a

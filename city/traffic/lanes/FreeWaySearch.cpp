@@ -174,7 +174,7 @@ void FreeWaySearch::Expand(int index) {
     constexpr float Tightest = 0.22f, ByTurn = 1;  // radians a metre
     constexpr float Lag = 1;                       // metres by which the car turns later than its way
     constexpr float Start = 2.5f;                  // metres in which it may touch somebody as it does now
-    constexpr float Usual = 0.5f, ByRoom = 2;      // metres: with less room, a way counts as longer
+    constexpr float Usual = 1, ByRoom = 2;         // metres: with less room, a way counts as longer
     const Pose at = poses_[index];
     for (const float turn : {0.0f, -Tightest / 2, Tightest / 2, -Tightest, Tightest}) {
         Pose next = at;
@@ -187,7 +187,8 @@ void FreeWaySearch::Expand(int index) {
             const bool isAtStart = Distance(next.Position, start_) < Start;
             const float here = RoomAround(lagging);
             if (here < (isAtStart ? std::min(roomAtStart_, -Squeeze) : -Squeeze) ||
-                (here < Squeeze && !(isAtStart && touchesAtStart_) && Touches(lagging, isAtStart ? 0 : berth_)))
+                (here < std::max(Squeeze, berth_) && !(isAtStart && touchesAtStart_) &&
+                 Touches(lagging, isAtStart ? 0 : berth_)))
                 room = -INFINITY;
             room = std::min(room, here);
         }

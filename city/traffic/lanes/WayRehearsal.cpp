@@ -69,9 +69,9 @@ public:
                                      .Round = &way};
         const float angle = std::clamp(SprungDriving::SteeringAngle(graph_, car, Seconds).value_or(0),
                                        -steering_.MaxSteeringAngle, steering_.MaxSteeringAngle);
-        const Vec3 rearAxle = at.Position - at.Forward() * steering_.RearAxle + at.Forward() * Metres;
-        at.Rotation = AngleAxis(std::tan(angle) * Metres / steering_.WheelBase * RadiansToDegrees, Up) * at.Rotation;
-        at.Position = rearAxle + at.Forward() * steering_.RearAxle;
+        const Vec3 rearAxle = at.Position - at.Forward() * steering_.TrueRearAxle + at.Forward() * Metres;
+        at.Rotation = AngleAxis(std::tan(angle) * Metres / steering_.TrueWheelBase * RadiansToDegrees, Up) * at.Rotation;
+        at.Position = rearAxle + at.Forward() * steering_.TrueRearAxle;
     }
 
 private:
@@ -87,9 +87,8 @@ bool RollsOnSprings(const EntityManager& entities, Entity car) {
     const auto* steering = entities.TryGet<const CustomSteeringData>(car);
     const bool hasWheels =
         entities.Has<TrafficCustomPhysicsTag>(car) && IsLiveBody(entities.TryGet<const PhysicsWorldIndex>(car));
-    return steering && steering->WheelBase > 0 &&
-           (hasWheels || IsLedByHull(entities.TryGet<const SceneAdapterComponent>(car),
-                                     entities.TryGet<const TrafficSceneMovementDisabled>(car)));
+    const bool isLedByHull = entities.Has<SceneAdapterComponent>(car) && !entities.IsOn<TrafficSceneMovementDisabled>(car);
+    return steering && steering->WheelBase > 0 && (hasWheels || isLedByHull);
 }
 
 }  // namespace

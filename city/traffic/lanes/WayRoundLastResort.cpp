@@ -324,9 +324,9 @@ struct Margins {
     float Berth;     // metres to all others
     float OverKerb;  // metres of the pavement that he may use
 };
-// As much as there is. The last two are for lorries and buses that the road has no room for.
-constexpr std::array AllMargins{Margins{0.3f, 0.3f}, Margins{0.2f, 0.3f}, Margins{0.1f, 0.3f}, Margins{0.3f, 1},
-                                Margins{0.1f, 1}};
+// As much as there is. The last three are for lorries and buses that the road has no room for.
+constexpr std::array AllMargins{Margins{0.6f, 0.3f}, Margins{0.3f, 0.3f}, Margins{0.2f, 0.3f}, Margins{0.1f, 0.3f},
+                                Margins{0.3f, 1},    Margins{0.2f, 1},    Margins{0.1f, 1}};
 
 }  // namespace
 

@@ -43,9 +43,9 @@ bool SweptGround::Reaches(const Vec3& place, float metres) const {
     return false;
 }
 
-// Metres that a car keeps from all others at least. On springs, it keeps to its way less exactly.
+// Metres that a car keeps from all others at least. On springs of its own, it keeps to its way less exactly.
 static float BerthOf(const WayRoundRoad& road, Entity car, bool hasSetOut) {
-    const bool hasSprings = road.Entities.Has<TrafficCustomPhysicsTag>(car) || road.Entities.Has<SceneAdapterComponent>(car);
+    const bool hasSprings = road.Entities.Has<TrafficCustomPhysicsTag>(car);
     return (hasSetOut ? 0.02f : 0.04f) * (hasSprings ? 5 : 1);
 }
 

@@ -133,7 +133,11 @@ CustomSteeringData ArcadeVehicleController::SteeringData() const {
     CarWheelLayout layout;
     for (const Wheel& wheel : wheels_) layout.Wheels.push_back({wheel.SpringOriginLocalPos, wheel.IsSteering});
     const CustomSteeringData measured = VehiclePhysics::SteeringOf(layout, m_SteerAngle * DegreesToRadians);
-    return {measured.MaxSteeringAngle, measured.WheelBase * Understeer, measured.RearAxle * Cutting};
+    return {.MaxSteeringAngle = measured.MaxSteeringAngle,
+            .WheelBase = measured.WheelBase * Understeer,
+            .RearAxle = measured.RearAxle * Cutting,
+            .TrueWheelBase = measured.WheelBase,
+            .TrueRearAxle = measured.RearAxle};
 }
 
 Vec3 ArcadeVehicleController::Step::RollDirection(const Wheel& wheel, float steeringPower) const {
