@@ -114,8 +114,8 @@ static std::vector<LocalTransform> Rehearse(const WayRoundRoad& road, LocalTrans
     TrafficWayRoundComponent way{.Next = 1, .Creeps = true};
     whole.Lead(way);
     for (int step = 0; step < MostSteps; ++step) {
-        while (way.Next <= way.Legs && IsPast(way, way.Points[way.Next], at, arrivedSQ)) ++way.Next;
-        if (way.Next > way.Legs) break;
+        while (way.Next != WayRound::Arrived && IsPast(way, way.Points[way.Next], at, arrivedSQ)) ++way.Next;
+        if (way.Next == WayRound::Arrived) break;
         if (way.Next > 1 && way.Next < way.Legs) whole.Lead(way);
         driver.Step(way, at);
         if (Distance(at.Position, poses.back().Position) > Apart) poses.push_back(at);

@@ -313,9 +313,17 @@ static LongWay Follow(const WayRoundRoad& road, const FreeWaySearch::Way& way) {
     return found;
 }
 
-static bool TouchesWhatWasLeft(const WayRoundRoad& road, Entity car, const LongWay& way) {
+// Whether he would touch what was left, or come to stand face to face with another driver.
+static bool IsBarred(const WayRoundRoad& road, Entity car, LongWay way) {
+    const Vec3 end = way.End(), ahead = way.Points.back() - end;
+    way.Points.push_back(way.Points.back() + ahead);  // he straightens his car once he is back
     const OnSweptGround inWay = FindOnSweptGround(road, car, SweptGround(road, car, way), /*hasSetOut=*/false);
-    return std::ranges::any_of(inWay.Cars, [&](Entity other) { return road.FindLeft(other); });
+    return std::ranges::any_of(inWay.Cars, [&](Entity other) {
+        if (road.FindLeft(other)) return true;
+        if (!road.Entities.Has<HasDriverTag>(other) || !road.HasStopped(other)) return false;
+        const LocalTransform& at = road.Entities.Get<const LocalTransform>(other);
+        return Dot(at.Position - end, ahead) > 0 && Dot(at.Forward(), ahead) < 0;
+    });
 }
 
 namespace {
@@ -361,7 +369,7 @@ bool WayRoundLastResort::Search(const WayRoundRoad& road, Turn& turn) {
     if (way && way->Back == 0) {
         const LongWay found = Follow(road, *way);
         // Nobody keeps to his way exactly.
-        if (!TouchesWhatWasLeft(road, turn.Car, found)) {
+        if (!IsBarred(road, turn.Car, found)) {
             planning_.reset();
             turn.Way = found;
             turn.Ground.reset();

@@ -440,6 +440,23 @@ TEST(PlayerCars, LeftAcrossMoreThanALaneArePassedOverTheKerb) {
     }
 }
 
+// There is room for one car up to the next one, which waits for a light farther on.
+TEST(PlayerCars, LeftAcrossAStreetArePassedUpToAQueue) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        LeftCarScene scene(world, 0);
+        const int street = scene.FindStreet();
+        const float middle = scene.Graph.GetPathData(street).PathLength / 2;
+        const PositionOnRoad at = scene.Graph.GetPositionOnRoad(street, middle);
+        scene.LeaveCar(at, {.Aside = 2, .Degrees = 75, .Model = scene.Lorry()});
+        scene.PutAt(scene.Beside(at, 14));
+        scene.SetTopSpeed(scene.SendCar(street, middle + 12), 0);
+        const Entity car = scene.SendCar(street, middle - 25);
+        EXPECT_TRUE(scene.RunUntil(60, [&] { return scene.MetresPast(at, car) > 5; }));
+        EXPECT_EQ(scene.Figures().Overlaps + scene.Figures().OffRoad, 0);
+    }
+}
+
 // Where there is one lane each way, drivers get round them on the oncoming one, and let each other through.
 TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
     using enum WorldSimulationType;
