@@ -92,8 +92,15 @@ static const CarHashData* FindCarAtBarrier(const TrafficCrossroads::Road& road, 
     return nullptr;
 }
 
-// The first car that stands on a path without keeping to it, and the metres of the path before it. One may be passed.
-static std::pair<const CarHashData*, float> FindStray(const TrafficCrossroads::Road& road, int path, Entity passed) {
+// Who wants to enter a street.
+struct Entrant {
+    float Length;
+    Entity Self = {};
+    Entity GetsRound = {};  // a car that was left there
+};
+
+// The first car that stands on a path without keeping to it, and the metres of the path before it.
+static std::pair<const CarHashData*, float> FindStray(const TrafficCrossroads::Road& road, int path, const Entrant& entrant) {
     constexpr float SideSpace = 0.2f;
     constexpr float KeptFree = 4;  // metres before one that was left in the oncoming lane, for those who come round it
     const int oncoming = road.Graph.GetPathData(path).OncomingLane;
@@ -103,7 +110,7 @@ static std::pair<const CarHashData*, float> FindStray(const TrafficCrossroads::R
     std::pair<const CarHashData*, float> found{nullptr, road.Graph.GetPathData(path).PathLength};
     float keptFree = found.second;
     for (const CarHashData& car : road.Strays) {
-        if (car.Entity == passed) continue;
+        if (car.Entity == entrant.GetsRound || car.Entity == entrant.Self) continue;
         for (const Vec3& point : {car.ForwardPoint(), car.Position, car.BackwardPoint()}) {
             const float along = road.Graph.GetPathData(path).PathLength - road.Graph.GetDistanceToEnd(path, point);
             if (along < found.second && isOn(car, point, path)) found = {&car, along};
@@ -121,12 +128,6 @@ static std::pair<const CarHashData*, float> FindStray(const TrafficCrossroads::R
 static float RoomToTurnOut(const CarHashData& left, float length) {
     return length / 2 - FindLastPlaceToTurnOut({BusWidth, 0, length}, {.From = 0, .To = left.Length, .Left = left.Width / 2});
 }
-
-// Who wants to enter a street.
-struct Entrant {
-    float Length;
-    Entity GetsRound = {};  // a car that was left there
-};
 
 // Compares the metres of a street up to the first car that stands, or to its end, with what all need who close up to there.
 class StreetFilling {
@@ -157,7 +158,7 @@ private:
 
     // False: somebody stands on this piece.
     bool Fill(int piece) {
-        const auto [stray, before] = FindStray(road_, piece, entrant_.GetsRound);
+        const auto [stray, before] = FindStray(road_, piece, entrant_);
         const PathData& path = road_.Graph.GetPathData(piece);
         for (const CarHashData& car : road_.Cars.On(piece) | std::views::reverse) {
             if (stray && path.PathLength - car.DistanceToEnd > before) break;  // it has got past that one
@@ -226,7 +227,8 @@ ObstacleResult TrafficCrossroads::FindJam(const Road& road, const Arrival& arriv
                     add(*claiming.Car);
             }
         };
-        if (const CarHashData* last = FindJamOn(road, exit, {car.Length, road.Cars.DetailsOf(car).GetsRound}, others)) {
+        if (const CarHashData* last =
+                FindJamOn(road, exit, {car.Length, car.Entity, road.Cars.DetailsOf(car).GetsRound}, others)) {
             const bool isStray = std::ranges::any_of(road.Strays, [&](const CarHashData& stray) { return &stray == last; });
             return {last->Entity, ObstacleType::JamCase_1, isStray && last->HasState(CarHashData::IsAbandoned)};
         }
