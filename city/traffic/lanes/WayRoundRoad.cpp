@@ -126,7 +126,13 @@ float FindMetresBeside(const LeftCar& left, const Vec3& size, const Vec3& onLane
 }
 
 float FindMetresBeside(const PathGraph& graph, const LeftCar& left, const Vec3& size, int lane) {
-    const Vec3 onLane = graph.GetClosestPoint(lane, left.Position);
+    // It may stand beside the next piece of the street.
+    Vec3 onLane = graph.GetClosestPoint(lane, left.Position);
+    for (std::optional<int> next = graph.FindNextPiece(lane); next; next = graph.FindNextPiece(*next)) {
+        const Vec3 onNext = graph.GetClosestPoint(*next, left.Position);
+        if (Distance(onNext, left.Position) >= Distance(onLane, left.Position)) break;
+        onLane = onNext;
+    }
     return FindMetresBeside(left, size, onLane, NormalizedSafe(Flat(onLane - left.Position)));
 }
 

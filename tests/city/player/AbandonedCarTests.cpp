@@ -1106,6 +1106,33 @@ TEST(PlayerCars, LeftBetweenTwoLanesOverAWideCrossingKeepNobodyBeforeThat) {
     EXPECT_EQ(scene.Figures().RedLightRuns, 0);
 }
 
+// Two drivers wait side by side on the piece of the street before it. Neither of the two lanes is free farther on.
+TEST(PlayerCars, LeftBetweenTwoLanesBehindAShortPieceSendNobodyToTheOtherOne) {
+    LeftCarScene scene(WorldSimulationType::Pellow, [](CityPlan& plan) {
+        plan.Cars = 0, plan.ParkingStreets = 1;
+        plan.Roads.Lanes = 3;
+    });
+    const PathGraph& graph = scene.Graph;
+    const int before = scene.FindPath([&](int path) {
+        const std::optional<int> next = graph.FindNextPiece(path);
+        return !scene.IsInCrossing(path) && next && graph.GetPathData(*next).HasOption(PathOptions::HasBays);
+    });
+    const int beside = graph.GetParallelPaths(before).front();
+    const int outer = graph.GetPathData(before).HasOncomingLane() ? beside : before;
+    const PositionOnRoad at = graph.GetPositionOnRoad(*graph.FindNextPiece(outer), 3);
+    scene.LeaveCar(at, {.Aside = -1.8f, .Degrees = 127});
+    scene.PutAt(scene.Beside(at, 12));
+    const float length = graph.GetPathData(before).PathLength;
+    const Entity one = scene.SendCar(before, length - 5), other = scene.SendCar(beside, length - 5);
+    std::set<int> passed;
+    EXPECT_TRUE(scene.RunUntil(60, [&] {
+        for (const Entity car : {one, other})
+            if (scene.MetresPast(at, car) > 5) passed.insert(car.Index);
+        return passed.size() == 2;
+    }));
+    EXPECT_EQ(scene.Figures().Overlaps, 0);
+}
+
 // A bus that comes out of a turn stands before the beginning of its lane, and of the one beside. Or it backs up into the turn.
 TEST(PlayerCars, LeftShortlyBehindATurnKeepNoBusInThat) {
     struct Case {
