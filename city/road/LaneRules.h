@@ -26,8 +26,8 @@ class LaneRules {
 public:
     LaneRules() = default;  // nothing
     LaneRules(const TrafficNode& from, const TrafficNode& to);
-    // The gap between the ends of two drawn streets is like both. Where they differ, it is for the fewer vehicles and the lower
-    // speed, and gives way. None where one of the nodes is no such end.
+    // The gap between two drawn streets is like both: where they differ, for the fewer vehicles and the lower speed. One in
+    // which lanes merge before a junction is like its street. None for the few metres into any other, and between two of them.
     static std::optional<LaneRules> OfGap(const TrafficNode& end, const TrafficNode& next);
     void GiveTo(Path& path, bool isForward) const;
     void GiveTo(const std::vector<const TrafficNode*>& nodes) const;  // in the order in which they lie along the street now

@@ -3,6 +3,7 @@
 #include "city/editor/roads/DrawnRing.h"
 #include "city/editor/roads/JunctionRoom.h"
 #include "city/editor/roads/PickedRoads.h"
+#include "city/editor/roads/StreetEnds.h"
 #include "city/editor/transport/LinePen.h"
 #include "city/road/DrawnEnd.h"
 #include "city/road/LaneRules.h"
@@ -21,7 +22,8 @@ namespace city {
 
 // Lanes that are laid anew keep the priority and the speed limit that they had. So all lanes of a drawn street get what is set
 // for it.
-static void GiveToLanes(const RoadSegmentCreator& street, std::string_view field) {
+static void GiveToLanes(RoadSegmentCreator& street, std::string_view field) {
+    if (field != "straightRoadPriority" && field != "straightRoadPathSpeedLimit") return;
     for (const int end : {0, 1}) {
         const TrafficNode* node = street.drawnStreet.CustomPath() ? street.TryToGetNode(end) : nullptr;
         const auto give = [&](Path& lane) {
@@ -32,6 +34,7 @@ static void GiveToLanes(const RoadSegmentCreator& street, std::string_view field
         };
         if (node) TrafficNodeExtension::IteratePaths(*node, /*external=*/false, give);
     }
+    GiveRulesToGaps(street);
 }
 
 static void TakeLaneChangeBack(TrafficNode& node, std::string_view field) {
@@ -119,7 +122,10 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
         if (field == "connectedLaneIndex") KeepToLanesOfEnd(*path);
         PathHelper::PutEndsOnLanes(*path);
         if (field == "pathSpeedLimit") path->ResetSpeedLimit();
-        if (creator && !path->IsExternal() && field.starts_with("trafficGroupMask")) GiveGroupsOn(*creator);
+        if (creator && !path->IsExternal()) {
+            if (field.starts_with("trafficGroupMask")) GiveGroupsOn(*creator);
+            else if (field == "pathSpeedLimit" || field == "priority") GiveRulesToGaps(*creator);
+        }
     } else if (auto* line = dynamic_cast<TrafficPublicRoute*>(&component)) {
         LinePen::AfterChange(*line, field);
     }

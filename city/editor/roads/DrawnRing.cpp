@@ -1,5 +1,6 @@
 #include "city/editor/roads/DrawnRing.h"
 
+#include "city/editor/roads/StreetEnds.h"
 #include "city/road/LaneRules.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
@@ -32,13 +33,8 @@ static void GiveGroupsToRing(RoadSegmentCreator& street, std::vector<DrawnEnd> r
 }
 
 void GiveGroupsOn(RoadSegmentCreator& street) {
-    if (!street.drawnStreet.CustomPath()) return;
     if (const std::vector<DrawnEnd> rest = RestOfRing(street); !rest.empty()) return GiveGroupsToRing(street, rest);
-    for (const DrawnEnd& end : DrawnEnd::BothOf(street)) {
-        const TrafficNode* next = NeighbourOf(end.Node());
-        if (const auto rules = next ? LaneRules::OfGap(end.Node(), *next) : std::nullopt)
-            rules->GiveGroupsTo({&end.Node(), next});
-    }
+    GiveRulesToGaps(street);
 }
 
 // The place where a street goes on as the next one moves so many metres into that, if it is no stop.

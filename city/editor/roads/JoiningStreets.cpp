@@ -175,6 +175,7 @@ bool RoadTools::MakeRoomToMerge(RoadParent& roads) {
                 LeadStreetAnew(*next, Placer());
             }
             if (!held) break;  // it had no room
+            GiveRulesToGap(end);
         }
     }
     return hasMoved;

@@ -180,7 +180,8 @@ static void KeepLaneRules(const std::vector<StreetToJunction>& streets) {
     for (const auto& [end, lanes, length] : streets) {
         const TrafficNode* next = end ? NextSegmentFrom(*end) : nullptr;
         const auto other = std::ranges::find(streets, next, [](const StreetToJunction& one) { return one.End.Get(); });
-        if (!next || other == streets.end() || other->Length > length || LaneRules::OfGap(*end, *next)) continue;
+        if (!next || other == streets.end() || other->Length > length || (DrawnEnd::Of(end.Get()) && DrawnEnd::Of(next)))
+            continue;
         std::vector<const TrafficNode*> nodes{end.Get(), NeighbourOf(*end)};
         if (nodes.back() != next) {  // a street that joins their lanes lies between them
             nodes.push_back(&DrawnEnd::Of(nodes.back())->Far().Node());

@@ -36,6 +36,16 @@ float GapBetween(const TrafficNode& one, const TrafficNode& other) {
     return lanesOf(one) == lanesOf(other) ? DrawnStreet::Gap : RoomToMerge;
 }
 
+void GiveRulesToGap(const DrawnEnd& end) {
+    const TrafficNode* next = NeighbourOf(end.Node());
+    if (const auto rules = next ? LaneRules::OfGap(end.Node(), *next) : std::nullopt) rules->GiveTo({&end.Node(), next});
+}
+
+void GiveRulesToGaps(RoadSegmentCreator& street) {
+    if (street.drawnStreet.Line().empty()) return;
+    for (const DrawnEnd& end : DrawnEnd::BothOf(street)) GiveRulesToGap(end);
+}
+
 namespace {
 
 // The corner of a street that leaves a node, on the line ahead of that.

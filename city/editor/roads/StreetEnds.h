@@ -48,6 +48,10 @@ float GapBetween(const TrafficNode& one, const TrafficNode& other);  // metres b
 std::vector<Vec3> BendWithMerges(const TrafficNode& from, const TrafficNode& to, float behind, float before);
 bool HasCorner(std::span<const Vec3> line);  // one that is too sharp for a street
 
+// What is set for the lanes of a street also holds in the gaps up to the next ones, and where lanes merge before a junction.
+void GiveRulesToGap(const DrawnEnd& end);
+void GiveRulesToGaps(RoadSegmentCreator& street);
+
 bool HasOpenEnd(const RoadSegmentCreator& segment);
 // Such a street comes along with its junction as it is. That could be dragged past its far end, and would turn it into a hook.
 bool IsShortDeadEnd(const RoadSegmentCreator& street);

@@ -1,6 +1,7 @@
 #include "city/road/LaneRules.h"
 
 #include "city/road/DrawnEnd.h"
+#include "city/road/DrawnStreet.h"
 #include "city/road/Path.h"
 #include "city/road/TrafficNode.h"
 #include "city/road/segments/StreetBend.h"
@@ -47,8 +48,13 @@ static int CountVehicles(const TrafficGroupMask& mask) { return std::popcount(st
 
 std::optional<LaneRules> LaneRules::OfGap(const TrafficNode& end, const TrafficNode& next) {
     const std::optional<DrawnEnd> street = DrawnEnd::Of(&end), other = DrawnEnd::Of(&next);
-    if (!street || !other) return std::nullopt;
-    const LaneRules before(street->Far().Node(), end), behind(next, other->Far().Node());
+    const LaneRules before = street ? LaneRules(street->Far().Node(), end) : LaneRules();
+    const LaneRules behind = other ? LaneRules(next, other->Far().Node()) : LaneRules();
+    if (!street || !other) {
+        constexpr float Short = 2 * DrawnStreet::Gap;
+        const bool belongsToStreet = (street || other) && Distance(end.Owner().Position(), next.Owner().Position()) > Short;
+        return belongsToStreet ? std::optional(street ? before : behind) : std::nullopt;
+    }
     LaneRules rules;
     for (const bool isForward : {true, false}) {
         for (int lane = 0; lane < std::max(end.laneCount, next.laneCount); ++lane) {

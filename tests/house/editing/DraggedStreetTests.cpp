@@ -414,6 +414,44 @@ TEST_F(Editing, ABusStreetStaysOneWithMoreLanesAndWhereItIsDrawnOn) {
         << "two to the other street";
 }
 
+TEST_F(Editing, WhereLanesMergeBeforeAJunctionAStreetIsAsClosedAndAsSlow) {
+    const TrafficGroupMask buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
+    for (const bool isSetFirst : {true, false}) {
+        SCOPED_TRACE(isSetFirst);
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-110, 0, 0}, {110, 0, 0}});
+        Draw({{0, 0, 90}, {0, 0, -90}});
+        const auto widen = [&] {
+            Click({80, 0, -2});
+            Do("click \"Go to its street\"");
+            Set("Lane count", "2");
+            Do("press Escape\npress Escape");
+        };
+        if (!isSetFirst) widen();
+        Click({80, 0, -2});
+        const RoadSegmentCreator& street = *Ref(Picked<Path>().Owner().GetInParents<RoadSegmentCreator>());
+        for (Path* lane : street.Owner().GetAllInChildren<Path>()) {
+            if (lane->IsExternal()) continue;
+            view->Pick(lane);
+            Do("click \"Traffic group mask\"\nwait 0.05\nclick \"Default\"\nwait 0.05\nclick \"Allowed\"");
+            Set("Traffic group allowed", "PublicTransport");
+            Set("Path speed limit (km/h)", "30");
+        }
+        Do("press Escape\npress Escape");
+        if (isSetFirst) widen();
+        int count = 0;
+        for (const Path* path : stage->FindAll<Path>()) {
+            if (!path->IsExternal() || path->GetPathLength() < 10) continue;
+            ++count;
+            EXPECT_EQ(path->trafficGroupMask, buses);
+            EXPECT_EQ(path->pathSpeedLimit, 30);
+        }
+        EXPECT_EQ(count, 4);
+        stage.reset();
+    }
+}
+
 TEST_F(Editing, LanesKeepTheirRulesOnBothSidesOfANewJunction) {
     const TrafficGroupMask buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
     struct Case {
