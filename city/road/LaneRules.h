@@ -11,6 +11,8 @@ namespace city {
 class Path;
 class TrafficNode;
 
+void LimitSpeed(Path& lane, float limit);  // in km/h. It is lower in the bends of a street
+
 struct LaneRule {
     bool IsForward = true;
     int Lane = 0;

@@ -121,7 +121,7 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
     } else if (auto* path = dynamic_cast<Path*>(&component)) {
         if (field == "connectedLaneIndex") KeepToLanesOfEnd(*path);
         PathHelper::PutEndsOnLanes(*path);
-        if (field == "pathSpeedLimit") path->ResetSpeedLimit();
+        if (field == "pathSpeedLimit") LimitSpeed(*path, path->pathSpeedLimit);
         if (creator && !path->IsExternal()) {
             if (field.starts_with("trafficGroupMask")) GiveGroupsOn(*creator);
             else if (field == "pathSpeedLimit" || field == "priority") GiveRulesToGaps(*creator);

@@ -22,6 +22,17 @@ RECORD(LaneRule) {
 
 RECORD(LaneRules) { field("Rules", &LaneRules::rules_); }
 
+// Turns at a junction, and the ways into parking places, have one limit for all of their bends.
+static bool LeadsAlongStreet(const Path& lane) {
+    return lane.IsExternal() || (DrawnEnd::Of(lane.sourceTrafficNode.Get()) && DrawnEnd::Of(lane.connectedTrafficNode.Get()));
+}
+
+void LimitSpeed(Path& lane, float limit) {
+    lane.pathSpeedLimit = limit;
+    lane.ResetSpeedLimit();
+    if (LeadsAlongStreet(lane)) StreetBend::SlowDown(lane);
+}
+
 // Each path from one of the nodes to the next one or back.
 static void VisitLanes(const std::vector<const TrafficNode*>& nodes, auto&& visit) {
     for (size_t i = 1; i < nodes.size(); ++i) {
@@ -99,9 +110,7 @@ void LaneRules::GiveTo(Path& path, bool isForward) const {
     path.rail = rule->Rail;
     path.trafficGroupMask = rule->Mask;
     path.priority = rule->Priority;
-    if (std::exchange(path.pathSpeedLimit, rule->SpeedLimit) == rule->SpeedLimit) return;
-    path.ResetSpeedLimit();
-    StreetBend::SlowDown(path);
+    if (path.pathSpeedLimit != rule->SpeedLimit) LimitSpeed(path, rule->SpeedLimit);
 }
 
 void LaneRules::GiveTo(const std::vector<const TrafficNode*>& nodes) const {

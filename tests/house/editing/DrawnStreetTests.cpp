@@ -811,6 +811,17 @@ TEST_F(Editing, AStreetCanCrossWhereAnotherOneWasLedOn) {
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 5u);  // the junction and its streets
 }
 
+TEST_F(Editing, ALaneStaysSlowInItsBendWithAnotherSpeedLimit) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-100, 0, 0}, {0, 0, 0}, {0, 0, 100}});
+    Click({-50, 0, -2});
+    Set("Path speed limit (km/h)", "80");
+    const auto& points = Picked<Path>().wayPoints;
+    EXPECT_EQ(points.front()->speedLimit, 80);
+    EXPECT_LT(std::ranges::min(points, {}, [](const auto& point) { return point->speedLimit; })->speedLimit, 50);
+}
+
 TEST_F(Editing, StreetsInLineKeepTheirSpeedLimitsWhenTheyAreCrossed) {
     for (const float across : {-60.0f, 0.0f, 60.0f, 110.0f}) {
         Open("Mine/New");
