@@ -133,7 +133,8 @@ public:
     int FindLine(const TrafficNode& place) const;  // -1: it is no place
     const TrafficNode* FindPlaceInOtherRow() const;
     void TryToRemoveNodeFromParkingLine(const TrafficNode& place);
-    void ReattachExitParkingPaths();  // after the road has changed its shape
+    void ReattachExitParkingPaths();       // after the road has changed its shape
+    void FollowSpeedOf(const Path& lane);  // the ways into the places beside it, after it got another limit
 
 private:
     RoadSegmentCreator& Creator() const;

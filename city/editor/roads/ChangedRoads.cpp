@@ -20,21 +20,20 @@
 
 namespace city {
 
-// Lanes that are laid anew keep the priority and the speed limit that they had. So all lanes of a drawn street get what is set
-// for it.
-static void GiveToLanes(RoadSegmentCreator& street, std::string_view field) {
-    if (field != "straightRoadPriority" && field != "straightRoadPathSpeedLimit") return;
-    for (const int end : {0, 1}) {
-        const TrafficNode* node = street.drawnStreet.CustomPath() ? street.TryToGetNode(end) : nullptr;
-        const auto give = [&](Path& lane) {
-            const TrafficNode* next = lane.connectedTrafficNode.Get();
-            if (!next || street.IsParkingPlace(*next)) return;
-            if (field == "straightRoadPriority") lane.priority = street.straightRoadPriority;
-            if (field == "straightRoadPathSpeedLimit") lane.pathSpeedLimit = street.straightRoadPathSpeedLimit;
-        };
-        if (node) TrafficNodeExtension::IteratePaths(*node, /*external=*/false, give);
+// Lanes that are laid anew keep the priority and the speed limit that they had, and a junction of drawn streets keeps its
+// lanes. So all of them get what is set for their segment.
+static void GiveToLanes(RoadSegmentCreator& segment, std::string_view field) {
+    const bool isLimit = field.ends_with("RoadPathSpeedLimit"), isForTurns = field.starts_with("turnRoad");
+    if (!isLimit && !field.ends_with("RoadPriority")) return;
+    for (const TrafficNode* arm : segment.Arms()) {
+        TrafficNodeExtension::IteratePaths(*arm, /*external=*/false, [&](Path& lane) {
+            const bool isTurn = lane.pathRoadType == PathRoadType::TurnRoad;
+            if (isTurn != isForTurns || IsParkingPlace(lane.connectedTrafficNode.Get())) return;
+            if (isLimit) LimitSpeed(lane, isTurn ? segment.turnRoadPathSpeedLimit : segment.straightRoadPathSpeedLimit);
+            else lane.priority = isTurn ? segment.turnRoadPriority : segment.straightRoadPriority;
+        });
     }
-    GiveRulesToGaps(street);
+    GiveRulesToGaps(segment);
 }
 
 static void TakeLaneChangeBack(TrafficNode& node, std::string_view field) {

@@ -2,6 +2,7 @@
 
 #include "city/road/DrawnEnd.h"
 #include "city/road/DrawnStreet.h"
+#include "city/road/ParkingLineBuilder.h"
 #include "city/road/Path.h"
 #include "city/road/TrafficNode.h"
 #include "city/road/segments/StreetBend.h"
@@ -31,6 +32,7 @@ void LimitSpeed(Path& lane, float limit) {
     lane.pathSpeedLimit = limit;
     lane.ResetSpeedLimit();
     if (LeadsAlongStreet(lane)) StreetBend::SlowDown(lane);
+    if (auto* parking = lane.Owner().GetInParents<ParkingLineBuilder>()) parking->FollowSpeedOf(lane);
 }
 
 // Each path from one of the nodes to the next one or back.

@@ -28,6 +28,11 @@ std::vector<Vec3> LaneBefore(std::span<const Vec3> lane, Vec3& swingsIn, const V
     return {lane.begin(), lane.begin() + stretch + 1};
 }
 
+void TakeSpeedOfLane(const Path& wayIn, const Path& lane, int shared) {
+    const int last = std::min<int>(shared, std::min(std::ssize(wayIn.wayPoints), std::ssize(lane.wayPoints)));
+    for (int i = 0; i < last; ++i) wayIn.wayPoints[i]->speedLimit = lane.wayPoints[i]->speedLimit;
+}
+
 static void MovePoints(ParkingLineData& row, const auto& move) {
     row.ParkingLineSettings.lineStartPointLocal = move(row.ParkingLineSettings.lineStartPointLocal);
     for (TempParkingPathData* path : {&row.SavedEnterPath, &row.SavedExitPath})
@@ -87,7 +92,10 @@ static void FollowLane(ParkingLineData& row, const Path& lane) {
     const std::vector<Vec3> before =
         LaneBefore(lane.WaypointPositions(), nodes[shared].LocalPosition, nodes[shared + 1].LocalPosition);
     std::vector<TempParkingPathNodeData> lead(before.size(), nodes.front());
-    for (size_t i = 0; i < before.size(); ++i) lead[i].LocalPosition = before[i];
+    for (size_t i = 0; i < before.size(); ++i) {
+        lead[i].LocalPosition = before[i];
+        lead[i].SpeedLimit = lane.wayPoints[i]->speedLimit;
+    }
     for (auto& [offsets, turn] : row.EnterPathOffsets) {
         offsets.erase(offsets.begin(), offsets.begin() + std::min<std::ptrdiff_t>(shared, std::ssize(offsets)));
         if (!offsets.empty()) offsets.insert(offsets.begin(), lead.size(), Zero);

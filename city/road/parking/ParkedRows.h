@@ -12,6 +12,7 @@ float MetresToPlace(std::span<const Vec3> line, const Vec3& point, const Vec3& p
 // The points of a lane that a car passes before it swings in, towards the next point of its way into a place. Right behind a
 // bend, it swings in a little later, so that the ways into all places of the row go round that.
 std::vector<Vec3> LaneBefore(std::span<const Vec3> lane, Vec3& swingsIn, const Vec3& next);
+void TakeSpeedOfLane(const Path& wayIn, const Path& lane, int shared);  // on so many of its points
 
 // The rows of parking places of a street while it is cut. They stay where they are, each beside the part that lies there then.
 class ParkedRows {

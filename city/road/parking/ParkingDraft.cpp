@@ -326,7 +326,7 @@ void ParkingLineBuilder::DraftBeside(Path& lane, const Vec3& point, ParkingStyle
     if (!CreateTempParkingPaths(ParkingWay::Enter) || !CreateTempParkingPaths(ParkingWay::Exit)) return;
 
     const auto place = [&](Vec2 at) { return foot + right * at.x + along * at.y; };
-    // Until it swings in, a car keeps to the lane and to its speed.
+    // Until it swings in, a car keeps to the lane.
     Vec3 swingsIn = place(way.In[0]);
     std::vector<Vec3> in = LaneBefore(road, swingsIn, place(way.In[1])), out;
     settings.nodeCloneCount = static_cast<int>(in.size());
@@ -336,8 +336,7 @@ void ParkingLineBuilder::DraftBeside(Path& lane, const Vec3& point, ParkingStyle
     std::ranges::transform(way.Out, std::back_inserter(out), place);
     Shape(ParkingWay::Enter, in);
     Shape(ParkingWay::Exit, out);
-    for (int i = 0; i < settings.nodeCloneCount; ++i)
-        Template(ParkingWay::Enter)->wayPoints[i]->speedLimit = lane.pathSpeedLimit;
+    TakeSpeedOfLane(*Template(ParkingWay::Enter), lane, settings.nodeCloneCount);
     for (int i = 0; i < way.Reversing; ++i) Template(ParkingWay::Exit)->wayPoints[i]->backwardDirection = true;
 }
 

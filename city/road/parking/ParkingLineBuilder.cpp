@@ -4,6 +4,7 @@
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNodeExtension.h"
+#include "city/road/parking/ParkedRows.h"
 #include "city/road/parking/PavementDetour.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
@@ -201,7 +202,17 @@ PedestrianNode* ParkingLineBuilder::AddPedestrianNodes(TrafficNode& place) {
     return pavement;
 }
 
-// The lane may have moved since the line was created, and with it the part of the ways in that runs along it.
+void ParkingLineBuilder::FollowSpeedOf(const Path& lane) {
+    for (const ParkingLineData& line : lineDatas) {
+        if (line.SourcePath != &lane || !lane.sourceTrafficNode) continue;
+        TrafficNodeExtension::IteratePaths(*lane.sourceTrafficNode, /*external=*/false, [&](const Path& way) {
+            if (std::ranges::count(line.LineData, way.connectedTrafficNode) > 0)
+                TakeSpeedOfLane(way, lane, line.ParkingLineSettings.nodeCloneCount);
+        });
+    }
+}
+
+// The lane may have changed since the line was created, and with it the part of the ways in that runs along it.
 void ParkingLineBuilder::FollowLane(ParkingLineData& line) const {
     std::vector<TempParkingPathNodeData>& saved = line.SavedEnterPath.Nodes;
     const size_t shared = std::min<size_t>(line.ParkingLineSettings.nodeCloneCount, saved.size());
@@ -209,6 +220,7 @@ void ParkingLineBuilder::FollowLane(ParkingLineData& line) const {
         if (line.LineData.empty() || enter->connectedTrafficNode != line.LineData.front()) continue;
         const std::vector<Vec3> points = enter->WaypointPositions();
         for (size_t i = 0; i < shared && points.size() == saved.size(); ++i) {
+            saved[i].SpeedLimit = enter->wayPoints[i]->speedLimit;
             const bool hasOffset = !line.EnterPathOffsets.empty() && i < line.EnterPathOffsets[0].Offsets.size();
             saved[i].LocalPosition = Owner().ToLocal(points[i]) - (hasOffset ? line.EnterPathOffsets[0].Offsets[i] : Zero);
         }

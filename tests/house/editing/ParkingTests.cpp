@@ -1,6 +1,7 @@
 #include "city/editor/roads/RoadTools.h"
 #include "city/graph/PathGraph.h"
 #include "city/road/RoadSegment.h"
+#include "city/road/TrafficNodeExtension.h"
 #include "city/run/CityRun.h"
 #include "city/traffic/Components.h"
 #include "city/transport/Components.h"
@@ -228,6 +229,31 @@ TEST_F(Editing, ACarParkFindsItsEntranceAgainAndGoesWithItsLastPlace) {
         Do("click \"Remove the line\"");
     }
     EXPECT_TRUE(!area && street.Parking().lineDatas.empty());
+}
+
+TEST_F(Editing, ASpeedLimitAlsoHoldsWhereLanesAreKept) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-120, 0, -40}, {-100, 0, 0}, {100, 0, 0}});
+    Draw({{30, 0, -80}, {30, 0, 80}});
+    Click({-75, 0, -2});
+    Do("click \"Park across here\"\nclick \"Create the line\"\npress Escape\npress Escape");
+    RoadSegmentCreator& street = *stage->FindFirst<ParkingLineBuilder>()->Owner().Get<RoadSegmentCreator>();
+    Click({30, 0, 0});
+    for (RoadSegmentCreator* segment : {&street, &Picked<RoadSegmentCreator>()}) {
+        view->Pick(segment);
+        Do("wait 0.05");
+        Set("Straight road path speed limit (km/h)", "55");
+        Set("Turn road path speed limit (km/h)", "20");
+        for (const TrafficNode* arm : segment->Arms()) {
+            TrafficNodeExtension::IteratePaths(*arm, /*external=*/false, [&](const Path& lane) {
+                const bool leadsToPlace = IsParkingPlace(lane.connectedTrafficNode.Get());
+                const float limit = lane.pathRoadType == PathRoadType::TurnRoad ? 20 : 55;
+                EXPECT_EQ(lane.pathSpeedLimit, leadsToPlace ? 15 : limit);
+                EXPECT_EQ(lane.wayPoints.front()->speedLimit, limit) << "up to its place, a car drives with the others";
+            });
+        }
+    }
 }
 
 TEST_F(Editing, ARowOfPlacesSaysWhyItIsShorterThanWanted) {
