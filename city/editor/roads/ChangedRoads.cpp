@@ -36,9 +36,17 @@ static void GiveToLanes(RoadSegmentCreator& segment, std::string_view field) {
     GiveRulesToGaps(segment);
 }
 
-static void TakeLaneChangeBack(TrafficNode& node, std::string_view field) {
+static bool IsLaneField(const TrafficNode& node, std::string_view field) {
+    if (field == "laneWidth" || field == "dividerWidth")
+        return DrawnEnd::Of(&node).has_value();  // a junction's arm has its own
+    return field == "laneCount" || field == "isOneWay" || field == "isEndOfOneWay";
+}
+
+static void TakeLaneChangeBack(TrafficNode& node, const RoadSegmentCreator& street, std::string_view field) {
     if (field == "laneCount")
         node.laneCount = std::max(static_cast<int>(std::max(node.lanes.size(), node.externalLanes.size())), 1);
+    else if (field == "laneWidth") node.laneWidth = street.customLaneWidth;
+    else if (field == "dividerWidth") node.dividerWidth = street.dividerWidth;
     else if (field == "isOneWay") node.isOneWay = !node.isOneWay;
     else node.isEndOfOneWay = !node.isEndOfOneWay;
 }
@@ -103,9 +111,9 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
         } else if (field == "shouldRevertDirection") RebuildOtherWay(TurnContinuations(*creator));
         else if (!field.starts_with("autoSnap") && field != "roundAngle") Rebuild(*creator);
     } else if (auto* node = dynamic_cast<TrafficNode*>(&component)) {
-        const bool hasOtherLanes = creator && (field == "laneCount" || field == "isOneWay" || field == "isEndOfOneWay");
+        const bool hasOtherLanes = creator && IsLaneField(*node, field);
         if (hasOtherLanes && creator->HasParkingPlaces()) {
-            TakeLaneChangeBack(*node, field);
+            TakeLaneChangeBack(*node, *creator, field);
             return SayThatPlacesKeepLanes(*creator);
         }
         const Ref<TrafficNode> neighbour = NeighbourOf(*node);
@@ -135,9 +143,11 @@ void RoadTools::AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& 
         segment.laneCount = node.laneCount;
         segment.drawnStreet.oneWay = node.isOneWay;
         if (node.isOneWay) segment.shouldRevertDirection = (segment.GetNodeIndex(node) == 0) == node.isEndOfOneWay;
-        return AfterChange(segment, field == "laneCount"  ? "laneCount"
-                                    : field == "isOneWay" ? "oneWay"
-                                                          : "shouldRevertDirection");
+        if (field == "laneWidth") segment.customLaneWidth = node.laneWidth;
+        if (field == "dividerWidth") segment.dividerWidth = node.dividerWidth;
+        return AfterChange(segment, field == "isOneWay"        ? "oneWay"
+                                    : field == "isEndOfOneWay" ? "shouldRevertDirection"
+                                                               : field);
     }
     MakeRoomForLanes(segment);
 }

@@ -351,6 +351,29 @@ TEST_F(Editing, AJunctionInABendGoesBesideParkingPlaces) {
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 2u);
 }
 
+TEST_F(Editing, AStreetTakesTheLaneWidthOfItsEndUnlessItHasParkingPlaces) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    const RoadSegmentCreator& street = *stage->FindFirst<RoadSegmentCreator>();
+    const auto widen = [&](const char* lanes, const char* divider) {
+        view->Pick(street.TryToGetNode(0));
+        Do("wait 0.05");
+        Set("Lane width (m)", lanes);
+        Set("Divider width (m)", divider);
+        for (const int end : {0, 1}) {
+            EXPECT_EQ(street.TryToGetNode(end)->laneWidth, 5);
+            EXPECT_EQ(street.TryToGetNode(end)->dividerWidth, 2);
+        }
+    };
+    widen("5", "2");
+    Do("press Escape");
+    Click({30, 0, -3.5f});
+    Do("click \"Park across here\"\nclick \"Create the line\"\npress Escape\npress Escape");
+    widen("6", "0");
+    EXPECT_TRUE(log.Contains("has parking places, so its lanes stay as they are"));
+}
+
 TEST_F(Editing, ALaneGoesWithItsStreetAlsoBesideParkingPlaces) {
     Open("Mine/New");
     Show({0, 0, 0}, 300);
