@@ -240,6 +240,12 @@ static int FindPieceAt(const PathGraph& graph, std::span<const int> pieces, cons
                                      [&](int piece) { return DistanceSquared(graph.GetClosestPoint(piece, place), place); });
 }
 
+static Vec3 DirectionOfLane(const WayRoundRoad& road, Entity car) {
+    const int own = road.PathOf(car);
+    const float toEnd = road.Graph.GetDistanceToEnd(own, road.Entities.Get<const LocalTransform>(car).Position);
+    return Flat(road.Graph.GetPositionOnRoad(own, road.Graph.GetPathData(own).PathLength - toEnd).Direction);
+}
+
 // The cars on the ground that a car needs to back up.
 struct CarsOnWayBack {
     const CarHashEntityComponent* Next = nullptr;
@@ -249,17 +255,21 @@ struct CarsOnWayBack {
 static CarsOnWayBack FindCarsOnWayBack(const WayRoundRoad& road, Entity car) {
     constexpr float Sight = 20;  // metres
     const LocalTransform at = road.Entities.Get<const LocalTransform>(car);
-    const Vec3 size = road.SizeOf(car), rear = at.Position - at.Forward() * (size.z / 2), back = at.Forward() * -Sight;
+    const Vec3 size = road.SizeOf(car), rear = at.Position - at.Forward() * (size.z / 2);
     CarsOnWayBack found;
-    VisitCarsOn(road.AllCars, {rear + back * 0.5f, at.Right() * (size.x / 2), back * 0.5f}, [&](const auto& other) {
-        if (other.Entity == car) return false;
-        const auto* speed = road.Entities.TryGet<const SpeedComponent>(other.Entity);
-        const bool hasSetOut = road.Entities.IsOn<TrafficChangingLaneEventTag>(other.Entity);
-        found.IsSomebodyMoving |= hasSetOut || (speed && !HasStopped(speed->Value));
-        const float gap = Dot(rear - other.Position, at.Forward()) - other.BoundsSize.z / 2;
-        if (gap < found.Gap) found.Gap = gap, found.Next = &other;
-        return false;
-    });
+    // Whoever stands aslant turns back into his lane, so it is not enough to look straight back.
+    for (const Vec3& ahead : {at.Forward(), DirectionOfLane(road, car)}) {
+        const Vec3 back = ahead * -Sight;
+        VisitCarsOn(road.AllCars, {rear + back * 0.5f, Cross(Up, ahead) * (size.x / 2), back * 0.5f}, [&](const auto& other) {
+            if (other.Entity == car) return false;
+            const auto* speed = road.Entities.TryGet<const SpeedComponent>(other.Entity);
+            const bool hasSetOut = road.Entities.IsOn<TrafficChangingLaneEventTag>(other.Entity);
+            found.IsSomebodyMoving |= hasSetOut || (speed && !HasStopped(speed->Value));
+            const float gap = Dot(rear - other.Position, ahead) - other.BoundsSize.z / 2;
+            if (gap < found.Gap) found.Gap = gap, found.Next = &other;
+            return false;
+        });
+    }
     return found;
 }
 

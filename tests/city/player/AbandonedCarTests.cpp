@@ -590,6 +590,20 @@ TEST(PlayerCars, LeftInTheOnlyLaneArePassedWhileTheirDriverStandsAtTheDoor) {
     }
 }
 
+// He backs up to turn out, and comes straight into his lane on the way.
+TEST(PlayerCars, LeftBeforeOneWhoWasTurnedInHisLaneKeepHimOffTheNextOne) {
+    LeftCarScene scene(WorldSimulationType::Pellow, 0, /*lanes=*/2);
+    const PathGraph& graph = scene.Graph;
+    const int lane = scene.FindStreet();
+    const PositionOnRoad at = graph.GetPositionOnRoad(lane, 50), behind = graph.GetPositionOnRoad(lane, 44.5f);
+    scene.LeaveCar(at);
+    scene.PutAt(scene.Beside(at, 14));
+    PutCar(scene.Entities(), scene.SendCar(lane, 44.5f), {behind.Position, LookRotation(AngleAxis(-25, Up) * at.Direction)});
+    scene.SendCar(lane, 37);
+    scene.City.Run(30);
+    EXPECT_EQ(scene.Figures().Overlaps, 0);
+}
+
 TEST(TrafficCars, CreepPastAPlayerWhoStandsInACrossing) {
     const struct {
         WorldSimulationType World;
