@@ -72,7 +72,8 @@ struct TrafficEnableRaycastSystem : System {
 };
 SYSTEM(TrafficEnableRaycastSystem).In<EarlyEventGroup>();
 
-// A driven car of the traffic is a target for exactly as long as it goes backwards, or is beside its lane after a collision.
+// A driven car of the traffic is a target for exactly as long as it goes backwards, or reaches into the next lane after a
+// collision, or after a way round somebody that it gave up.
 struct TrafficRaycastTargetSelectorSystem : System {
     Query<On<TrafficTag, HasDriverTag, TrafficBackwardMovementTag>, Absent<TrafficCustomRaycastTargetTag>> reversing_;
     Query<On<TrafficTag, HasDriverTag, TrafficCollidedTag>, Absent<TrafficCustomRaycastTargetTag>> collided_;
@@ -83,16 +84,17 @@ struct TrafficRaycastTargetSelectorSystem : System {
     void OnUpdate() override {
         for (const Entity car : reversing_.Snapshot()) Entities().Add<TrafficCustomRaycastTargetTag>(car);
         for (const Entity car : collided_.Snapshot())
-            if (DrivesBesideLane(car)) Entities().Add<TrafficCustomRaycastTargetTag>(car);
+            if (IsInNextLane(car)) Entities().Add<TrafficCustomRaycastTargetTag>(car);
         for (const Entity car : abandoned_.Snapshot()) Entities().Remove<TrafficCustomRaycastTargetTag>(car);
         for (const Entity car : forward_.Snapshot())
-            if (!DrivesBesideLane(car)) Entities().Remove<TrafficCustomRaycastTargetTag>(car);
+            if (!IsInNextLane(car)) Entities().Remove<TrafficCustomRaycastTargetTag>(car);
     }
 
-    bool DrivesBesideLane(Entity car) const {
+    bool IsInNextLane(Entity car) const {
         return Entities().Has<HasDriverTag>(car) &&
-               IsBesideLane(*graph_, Entities().Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex,
-                            Entities().Get<const LocalTransform>(car).Position);
+               ReachesIntoNextLane(*graph_, Entities().Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex,
+                                   Entities().Get<const LocalTransform>(car),
+                                   Entities().Get<const BoundsComponent>(car).Size.z);
     }
 };
 SYSTEM(TrafficRaycastTargetSelectorSystem).In<MainThreadEventGroup>().After<TrafficDisableCustomMovementStateSystem>();

@@ -64,7 +64,11 @@ struct TrafficWayRoundSystem : System {
     WayRoundLastResort lastResort_;
 
     void OnUpdate() override {
-        for (const Entity car : arrived_.Snapshot()) Entities().Remove<TrafficWayRoundComponent>(car);
+        for (const Entity car : arrived_.Snapshot()) {
+            Entities().Remove<TrafficWayRoundComponent>(car);
+            // Others cast at whoever gave up half in the oncoming lane, until he is out of it.
+            Entities().Add<TrafficCustomRaycastTargetTag>(car);
+        }
         FindStanding();
         const std::vector<Entity> stuck = FindStuckBesideLane();
         if (standing_.empty() && onWay_.IsEmpty() && stuck.empty() && !lastResort_.IsNeeded()) {

@@ -27,6 +27,11 @@ inline bool IsBesideLane(const PathGraph& graph, int lane, const Vec3& place) {
     constexpr float Aside = 1.2f;  // metres
     return graph.Exist(lane) && MetresBeside(graph, lane, place) >= Aside;
 }
+// Whether its nose or its tail is that far out of its lane.
+inline bool ReachesIntoNextLane(const PathGraph& graph, int lane, const LocalTransform& at, float length) {
+    const Vec3 toNose = at.Forward() * (length / 2);
+    return IsBesideLane(graph, lane, at.Position + toNose) || IsBesideLane(graph, lane, at.Position - toNose);
+}
 // Whether somebody has turned it, so that its tail sticks out of a lane which is straight there. It may bar the next one.
 inline bool IsAslant(const PathGraph& graph, int lane, const Vec3& place, const Vec3& tail) {
     constexpr float Straight = 0.99f;

@@ -590,6 +590,24 @@ TEST(PlayerCars, LeftInTheOnlyLaneArePassedWhileTheirDriverStandsAtTheDoor) {
     }
 }
 
+// A driver who is about to pass his car stops half in the oncoming lane, and gives up.
+TEST(PlayerCars, LeftInTheOnlyLaneLetNobodyRunIntoOneWhoGivesUp) {
+    LeftCarScene scene(WorldSimulationType::Pellow, 0);
+    const PathGraph& graph = scene.Graph;
+    const int street = scene.FindStreet(), oncoming = graph.GetPathData(street).OncomingLane;
+    const float middle = graph.GetPathData(street).PathLength / 2;
+    const PositionOnRoad at = graph.GetPositionOnRoad(street, middle);
+    scene.LeaveCar(at);
+    scene.PutAt(scene.Beside(at, 12));
+    const Entity car = scene.SendCar(street, middle - 14);
+    for (int frame = 0; frame < 60 * 60 && scene.MetresPast(at, car) < -5.5f; ++frame) scene.City.Frame();
+    scene.PutAt(scene.Beside(at, -1.5f));
+    const float along = graph.GetPathData(oncoming).PathLength - graph.GetDistanceToEnd(oncoming, at.Position);
+    scene.SendCar(oncoming, along - 25);
+    scene.City.Run(20);
+    EXPECT_EQ(scene.Figures().Overlaps, 0);
+}
+
 // He backs up to turn out, and comes straight into his lane on the way.
 TEST(PlayerCars, LeftBeforeOneWhoWasTurnedInHisLaneKeepHimOffTheNextOne) {
     LeftCarScene scene(WorldSimulationType::Pellow, 0, /*lanes=*/2);

@@ -134,5 +134,21 @@ TEST(ShovedCars, GetOutOfTheOncomingLanesWhileOthersWaitForThem) {
     }
 }
 
+// One who was turned a little in his lane reaches into the oncoming one with his nose only.
+TEST(ShovedCars, AreSeenByWhoeverComesTowardsTheirNose) {
+    LeftCarScene scene(WorldSimulationType::Pellow, 0);
+    const PathGraph& graph = scene.Graph;
+    const int lane = scene.FindStreet();
+    const PositionOnRoad at = graph.GetPositionOnRoad(lane, 40);
+    scene.PutAt(scene.Beside(at, 18));
+    const Entity shoved = scene.SendCar(lane, 40);
+    scene.SetTopSpeed(shoved, 0);
+    PutCar(scene.Entities(), shoved, {scene.Beside(at, -1.1f), LookRotation(AngleAxis(-40, Up) * at.Direction)});
+    scene.Entities().Add<TrafficCustomRaycastTargetTag>(shoved);  // as after a blow
+    scene.SendCar(graph.GetPathData(lane).OncomingLane, 10);
+    scene.City.Run(15);
+    EXPECT_EQ(scene.Figures().Overlaps, 0);
+}
+
 }  // namespace
 }  // namespace city
