@@ -14,8 +14,7 @@ struct PointerRay;
 
 struct CustomConnectionData {
     int SubNodeCount = 0;
-    bool Oneway = false;         // only from the node that holds this record
-    std::vector<float> Lifts{};  // metres of each sub node above the straight line, where that leaves the ground
+    bool Oneway = false;  // only from the node that holds this record
     friend bool operator==(const CustomConnectionData&, const CustomConnectionData&) = default;
 };
 

@@ -214,7 +214,6 @@ void CityBuilder::BakeRoads() {
     }
     for (PedestrianNode* node : FindAllIn<PedestrianNode>(scene)) {
         if (!node->Owner().GetInParents<RoadSegment>()) node->Bake();
-        if (layout_ && layout_->Terrain) LayOnGround(*node, *layout_);
     }
 }
 

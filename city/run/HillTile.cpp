@@ -157,13 +157,14 @@ public:
         return std::move(bridges_.Undersides);
     }
 
-    std::vector<uint32_t> FindBridged() const {
-        std::vector<uint32_t> bridged;
+    std::vector<Deck> FindDecks() const {
+        std::vector<Deck> decks;
         for (size_t index = 0; index < Facets && hasBridges_; ++index) {
-            if (facets_.Find(index, [&](const Facet& facet) { return IsDeck(index, facet); }))
-                bridged.push_back(static_cast<uint32_t>(index));
+            facets_.Each(index, [&](const Facet& facet) {
+                if (IsDeck(index, facet)) decks.push_back({static_cast<uint32_t>(index), facet});
+            });
         }
-        return bridged;
+        return decks;
     }
 
 private:
@@ -360,7 +361,7 @@ void HillTile::Lay(std::span<const Cover> covers, std::span<const FlatPiece> pie
     laying.AddAll(covers, pieces);
     ends_.reserve(Facets);
     if (CollisionMesh firm = laying.TakeFirm(ends_); !firm.Triangles.empty()) firm_ = PhysicsShape::Mesh(std::move(firm));
-    bridged_ = laying.FindBridged();
+    decks_ = laying.FindDecks();
     bridgesFromBelow_ = laying.TakeBridgesFromBelow();
 }
 
@@ -370,21 +371,41 @@ TileLook HillTile::MakeLook(std::span<const Cover> covers, std::span<const FlatP
     return laying.TakeLook();
 }
 
-std::optional<float> HillTile::HeightAt(Vec2 place) const {
+template <typename Visit>
+void HillTile::EachGroundAt(Vec2 place, const Visit& visit) const {
     const CollisionMesh* firm = firm_.Mesh();
-    if (!firm) return std::nullopt;
+    if (!firm) return;
     const size_t index = FacetAt(place);
-    std::optional<float> lowest;
     for (uint32_t i = index ? ends_[index - 1] : 0; i < ends_[index]; i += 3) {
         const auto at = [&](uint32_t corner) { return firm->Vertices[firm->Triangles[i + corner]]; };
-        const float height = RaisedTo({at(0), at(1), at(2)}, place).y;
-        lowest = std::min(lowest.value_or(height), height);
+        visit(RaisedTo({at(0), at(1), at(2)}, place).y);
     }
+}
+
+std::optional<float> HillTile::HeightAt(Vec2 place) const {
+    std::optional<float> lowest;
+    EachGroundAt(place, [&](float height) { lowest = std::min(lowest.value_or(height), height); });
     return lowest;
 }
 
-bool HillTile::HasBridge(Vec2 place) const {
-    return !bridged_.empty() && std::ranges::binary_search(bridged_, static_cast<uint32_t>(FacetAt(place)));
+std::optional<float> HillTile::HeightUnder(const Vec3& feet) const {
+    constexpr float Waist = 1;  // metres. Where a bridge begins, the ground runs on closely below it, and nobody fits in there
+    const Vec2 place = FromAbove(feet);
+    const float waist = feet.y + Waist;
+    std::optional<float> nearest;
+    const auto consider = [&](float height) {
+        if (!nearest || std::abs(height - waist) < std::abs(*nearest - waist)) nearest = height;
+    };
+    EachGroundAt(place, consider);
+    for (const Deck& deck : DecksAbove(FacetAt(place))) consider(RaisedTo(deck.On, place).y);
+    return nearest;
+}
+
+bool HillTile::HasBridge(Vec2 place) const { return !DecksAbove(FacetAt(place)).empty(); }
+
+std::span<const HillTile::Deck> HillTile::DecksAbove(size_t facet) const {
+    const auto above = std::ranges::equal_range(decks_, static_cast<uint32_t>(facet), {}, &Deck::Above);
+    return {above.begin(), above.end()};
 }
 
 size_t HillTile::FacetAt(Vec2 place) const {

@@ -47,19 +47,27 @@ public:
     const PhysicsShape& Firm() const { return firm_; }
     std::span<const Facet> BridgesFromBelow() const { return bridgesFromBelow_; }  // undersides and parapets
     std::optional<float> HeightAt(Vec2 place) const;                               // of the lowest ground there
+    std::optional<float> HeightUnder(const Vec3& feet) const;                      // of the ground or deck nearest to them
     bool HasBridge(Vec2 place) const;
 
 private:
     class Laying;
+    struct Deck {
+        uint32_t Above;  // the facet of the ground that it bridges
+        Facet On;
+    };
 
     int x_, y_;
     std::vector<uint32_t> pieces_;  // that touch it or its edges, by number
     PhysicsShape firm_;
-    std::vector<uint32_t> ends_;     // of the triangles of `firm_` on each facet
-    std::vector<uint32_t> bridged_;  // the facets that lie below a road, in order
+    std::vector<uint32_t> ends_;  // of the triangles of `firm_` on each facet
+    std::vector<Deck> decks_;     // in the order of the facets
     std::vector<Facet> bridgesFromBelow_;
 
     size_t FacetAt(Vec2 place) const;
+    std::span<const Deck> DecksAbove(size_t facet) const;
+    template <typename Visit>
+    void EachGroundAt(Vec2 place, const Visit& visit) const;
 };
 
 }  // namespace city

@@ -3,7 +3,6 @@
 #include "city/run/Hills.h"
 #include "city/ground/CityGround.h"
 #include "city/ground/Region.h"
-#include "city/road/PedestrianNode.h"
 #include "city/road/RoadPicture.h"
 #include "city/run/HillTile.h"
 #include "engine/base/Log.h"
@@ -150,6 +149,12 @@ public:
         return height.value_or(surface_.Lowest());
     }
 
+    float HeightUnder(const Vec3& feet) const {
+        const auto found = indexes_.find(HillTile::IndexAt(FromAbove(feet)));
+        const std::optional<float> height = found == indexes_.end() ? std::nullopt : tiles_[found->second].HeightUnder(feet);
+        return height.value_or(surface_.Lowest());
+    }
+
     bool HasBridge(Vec2 place) const {
         const auto found = indexes_.find(HillTile::IndexAt(place));
         return found != indexes_.end() && tiles_[found->second].HasBridge(place);
@@ -258,28 +263,10 @@ std::optional<CityLayout> LayOnHills(std::span<SceneObject* const> roots, Furnis
                       .Bridges = hills->Bridges(),
                       .Sea = hills->Lowest(),
                       .HeightAt = [hills](Vec2 place) { return hills->HeightAt(place); },
+                      .HeightUnder = [hills](const Vec3& feet) { return hills->HeightUnder(feet); },
                       .HasBridge = [hills](Vec2 place) { return hills->HasBridge(place); },
                       .MakeMeshes = [hills] { return hills->MakeMeshes(); }});
     return layout;
-}
-
-void LayOnGround(PedestrianNode& node, const CityLayout& layout) {
-    constexpr float Spacing = 5, Unnoticed = 0.1f;  // metres
-    const Vec3 from = node.Owner().Position();
-    node.IterateConnectedNodes([&](const PedestrianNode& other) {
-        CustomConnectionData* way = node.TryToGetConnectionData(&other);
-        if (!way || way->SubNodeCount == 0) return;
-        const Vec3 to = other.Owner().Position();
-        std::vector<float> lifts(static_cast<size_t>(Distance(from, to) / Spacing));
-        const int count = static_cast<int>(lifts.size());
-        for (int i = 0; i < count; ++i) {
-            const Vec3 place = node.GetSubNodePosition(to, i, count);
-            if (!layout.HasBridgeAt(FromAbove(place))) lifts[i] = layout.HeightAt(FromAbove(place)) - place.y;
-        }
-        if (std::ranges::none_of(lifts, [&](float lift) { return std::abs(lift) > Unnoticed; })) return;
-        way->SubNodeCount = count;
-        way->Lifts = std::move(lifts);
-    });
 }
 
 }  // namespace city

@@ -4,13 +4,8 @@
 
 namespace city {
 
-class PedestrianNode;
-
 // The layout of a city whose roads have slopes, on the hills that it needs. None where the scene has ground of its own.
 std::optional<CityLayout> LayOnHills(std::span<SceneObject* const> roots, Furnished furnished = Furnished::Yes,
                                      BlockPlans* last = nullptr);
-
-// People walk straight from node to node. So walkways over uneven ground get sub nodes that lie on it.
-void LayOnGround(PedestrianNode& node, const CityLayout& layout);
 
 }  // namespace city

@@ -24,6 +24,18 @@ void LeadThrough(PedestrianNode& from, PedestrianNode& middle, PedestrianNode& t
     }
 }
 
+// Whether somebody who comes from a place gets onto the walkway there, and not under the bridge that carries it.
+bool LeadsOnto(const Vec3& walkway, const Vec3& place, const Terrain& terrain) {
+    constexpr float Step = 0.5f, Same = 0.5f;  // metres along and up
+    const int steps = 1 + static_cast<int>(Length(Flat(walkway - place)) / Step);
+    float height = place.y;
+    for (int i = 1; i <= steps; ++i) {
+        const Vec3 next = Lerp(place, walkway, static_cast<float>(i) / static_cast<float>(steps));
+        height = terrain.HeightUnder({next.x, height, next.z});
+    }
+    return std::abs(height - terrain.HeightUnder(walkway)) < Same;
+}
+
 }  // namespace
 
 struct Furnisher::Inside {
@@ -39,18 +51,26 @@ struct Furnisher::Inside {
     }
 
     // A clear way may be longer than the shortest one.
-    std::optional<PlaceAtLine> FindClearJunction(Vec2 point, Avoiding avoiding) const {
+    std::optional<PlaceAtLine> FindClearJunction(const Vec3& point, Avoiding avoiding) const {
         constexpr float LongestDetour = 30;  // metres
         const std::optional<PlaceAtLine> nearest = FindJunction(point, INFINITY, Avoiding::Nothing);
         return nearest ? FindJunction(point, nearest->Distance + LongestDetour, avoiding) : std::nullopt;
     }
 
-    std::optional<PlaceAtLine> FindJunction(Vec2 point, float within, Avoiding avoiding) const {
-        return Lines.FindNearest(point, within, [&](const PlaceAtLine& place) {
+    std::optional<PlaceAtLine> FindJunction(const Vec3& point, float within, Avoiding avoiding) const {
+        const Terrain* hills = Layout && Layout->Terrain && avoiding != Avoiding::Nothing ? &*Layout->Terrain : nullptr;
+        return Lines.FindNearest(FromAbove(point), within, [&](const PlaceAtLine& place) {
             const Walkway& walkway = Walkways[place.Line];
             if (!walkway.From || !walkway.To || !walkway.From->ConnectedTo(*walkway.To)) return false;  // a part took it away
-            return Ground.IsClear({point, Lines[place.Line].At(place.Metres)}, avoiding);
+            return Ground.IsClear({FromAbove(point), Lines[place.Line].At(place.Metres)}, avoiding) &&
+                   (!hills || LeadsOnto(PointAt(place), point, *hills));
         });
+    }
+
+    Vec3 PointAt(const PlaceAtLine& place) const {
+        const Walkway& walkway = Walkways[place.Line];
+        const float length = std::max(walkway.Line().Length(), SamePlace);
+        return Lerp(walkway.From->Owner().Position(), walkway.To->Owner().Position(), place.Metres / length);
     }
 
     void Split(size_t index, PedestrianNode& middle) {
@@ -72,7 +92,7 @@ struct Furnisher::Inside {
         if (place.Metres > length - SamePlace) return *walkway.To;
 
         SceneObject& object = Parent->GetStage().Create("Junction", Parent.Get());
-        object.SetPosition(Lerp(walkway.From->Owner().Position(), walkway.To->Owner().Position(), place.Metres / length));
+        object.SetPosition(PointAt(place));
         PedestrianNode& junction = object.Add<PedestrianNode>();
         const float widest = std::min(walkway.From->maxPathWidth, walkway.To->maxPathWidth);
         junction.maxPathWidth = Ground.RoomAtEnd({point, FromAbove(object.Position())}, widest);
@@ -122,11 +142,11 @@ std::optional<Spot> Furnisher::TakeSpot(const SpotRequest& request) {
 }
 
 bool Furnisher::CanReachWalkway(const Vec3& place) const {
-    return inside_->FindClearJunction(FromAbove(place), Avoiding::Obstacles).has_value();
+    return inside_->FindClearJunction(place, Avoiding::Obstacles).has_value();
 }
 
 bool Furnisher::JoinToWalkway(PedestrianNode& node) {
-    const Vec2 point = FromAbove(node.Owner().Position());
+    const Vec3 point = node.Owner().Position();
     const std::optional<PlaceAtLine> nearest = inside_->FindJunction(point, INFINITY, Avoiding::Nothing);
     if (!nearest) {
         Log::Error("{}: the city has no walkway to join this node to", node.Name());
@@ -141,7 +161,7 @@ bool Furnisher::JoinToWalkway(PedestrianNode& node) {
         inside_->Split(place.Line, node);
         return true;
     }
-    PedestrianNode& junction = inside_->NodeAt(place, point);
+    PedestrianNode& junction = inside_->NodeAt(place, FromAbove(point));
     node.AddConnection(&junction);
     inside_->Ground.Reserve(Footprint::Around(Walkway{node, junction}.Line(), FreeGround::WayHalfWidth));
     return true;

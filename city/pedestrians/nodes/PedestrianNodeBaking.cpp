@@ -184,13 +184,9 @@ private:
         const int count = std::max(CountSubNodes(node_, other), CountSubNodes(other, node_));
         if (!target || count <= 0 || !(isOneWay || ComesFirst(node_, other))) return target;
 
-        const CustomConnectionData* data = node_.TryToGetConnectionData(&other);
         std::vector<Entity> chain{self_};
-        for (int i = 0; i < count; ++i) {
-            Vec3 place = node_.GetSubNodePosition(other.Owner().Position(), i, count);
-            if (data && i < std::ssize(data->Lifts)) place.y += data->Lifts[i];
-            chain.push_back(Create(place, Identity));
-        }
+        for (int i = 0; i < count; ++i)
+            chain.push_back(Create(node_.GetSubNodePosition(other.Owner().Position(), i, count), Identity));
         chain.push_back(target);
 
         const float sum = other.priorityWeight + (isOneWay ? 0 : node_.priorityWeight);

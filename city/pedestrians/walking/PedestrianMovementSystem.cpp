@@ -1,6 +1,8 @@
 #include "city/core/CullComponents.h"
 #include "city/core/Faces.h"
 #include "city/core/Groups.h"
+#include "city/ground/CityLayout.h"
+#include "city/ground/Components.h"
 #include "city/pedestrians/Configs.h"
 #include "city/pedestrians/walking/PassingTrains.h"
 #include "engine/entities/System.h"
@@ -47,6 +49,7 @@ struct PedestrianMovementSystem : System {
           Absent<CustomMovementTag>, Absent<CustomLocomotionTag>>
         people_{Required};
     Setting<PedestrianSettingsReference> settings_;
+    MaybeSetting<CityLayoutReference> layout_;
     PassingTrains trains_;
 
     void OnUpdate() override {
@@ -73,6 +76,7 @@ struct PedestrianMovementSystem : System {
             if (step <= 0 || trains_.Bar(at.Position, target)) return;
             if (followsPath) at.Position = StepToCorner(at.Position, target, direction, step);
             else at.Position += (at.Forward() + Up * direction.y) * (step * ShareOfStep(at, direction));
+            if (layout_) at.Position.y = layout_->HeightUnder(at.Position);  // the straight way to a node may leave the ground
         });
     }
 };

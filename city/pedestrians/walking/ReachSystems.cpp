@@ -76,7 +76,7 @@ struct ReachDestinationSystem : System {
                               DestinationDistanceComponent& distance, Touch<ReachTargetTag> reached,
                               Touch<ProcessEnterDefaultNodeTag> chooses) {
             const float custom = destination.CustomAchieveDistanceSQ;
-            distance.DestinationDistanceSQ = DistanceSquared(destination.Value, at.Position);
+            distance.DestinationDistanceSQ = LengthSquared(Flat(destination.Value - at.Position));
             if (!(distance.DestinationDistanceSQ < (custom != 0 ? custom : config_->AchieveDistanceSQ))) return;
             if (IsOrdinary(Entities(), destination.DestinationNode) && !Entities().IsOn<CustomReachTargetTag>(person))
                 chooses.Switch(true);

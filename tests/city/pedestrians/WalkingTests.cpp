@@ -1,5 +1,7 @@
 #include "city/core/CullComponents.h"
 #include "city/core/HashMapHelper.h"
+#include "city/ground/CityLayout.h"
+#include "city/ground/Components.h"
 #include "city/pedestrians/StateExtensions.h"
 #include "city/pedestrians/states/StateMachine.h"
 #include "city/pedestrians/walking/NextNode.h"
@@ -87,6 +89,24 @@ TEST(Walking, WithoutALightPeopleLetACarPassThatHasStoodForThemForLong) {
     street.Entities.Edit<TrafficNpcObstacleComponent>(car).HeldSeconds = 3;
     street.Run(2);
     EXPECT_EQ(street.State(street.Walker), CrossingTheRoad);
+}
+
+// The straight way to a node leads through hills or over valleys, and the node may lie off the ground, too.
+TEST(Walking, PeopleKeepTheirFeetOnHills) {
+    constexpr float Length = 20;
+    const auto heightUnder = [](const Vec3& place) { return 1.5f * std::sin(place.x / 5); };
+    TestStreet street;
+    street.Entities.Create(CityLayoutReference{MakeRecord(CityLayout{.Terrain = Terrain{.HeightUnder = heightUnder}})});
+    const Entity near = street.Node({0, 0, 0}), far = street.Node({Length, 2, 0});
+    street.Join(near, far);
+    const Entity walker = street.Person(near, far);
+    const auto hasArrived = [&] {
+        const Vec3 place = street.Position(walker);
+        EXPECT_NEAR(place.y, heightUnder(place), 0.05f) << "at " << place.x;
+        return street.Aim(walker) == near;
+    };
+    EXPECT_TRUE(street.RunUntil(30, hasArrived));
+    EXPECT_NEAR(street.Position(walker).x, Length, 1);
 }
 
 // Its place is taken, so it walks round whoever stands there.

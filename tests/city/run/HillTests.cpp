@@ -1,6 +1,5 @@
 #include "city/ground/Furnisher.h"
 #include "city/road/CityEditorBookmarks.h"
-#include "city/road/PedestrianNode.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/run/Hills.h"
@@ -110,6 +109,36 @@ TEST_F(Hills, HaveBridgesThatCarryTheirStreetAndNothingBeside) {
         return std::ranges::any_of(mesh.Vertices, isCeiling);
     })) << "from below, one sees the sky";
     for (const Thing& lamp : layout->Lamps) EXPECT_GT(LengthOf(FromAbove(lamp.Position)), 8) << "it sticks out of the bridge";
+
+    EXPECT_NEAR(layout->HeightUnder({1, Height - 1, 1}), Height, 0.3f) << "somebody falls through it";
+    EXPECT_NEAR(layout->HeightUnder({1, 1, 1}), 0, 0.3f) << "somebody below it is lifted onto it";
+    for (float x = -40; x < 0; x += 0.5f) {
+        const float ground = layout->HeightAt({x, 1}), deck = layout->HeightUnder({x, Height, 1});
+        if (deck - ground > Eyes) continue;
+        EXPECT_EQ(layout->HeightUnder({x, ground, 1}), deck) << "somebody walks into the bank at " << x;
+    }
+}
+
+// The upper street's pavement is nearer.
+TEST_F(Hills, HaveWaysFromDoorsBelowABridgeToTheLowerStreet) {
+    constexpr float Height = 8;
+    Draw({{-150, 0, 0}, {-40, Height, 0}, {40, Height, 0}, {150, 0, 0}});
+    Draw({{0, 0, -120}, {0, 0, 120}});
+    const std::optional<CityLayout> layout = LayOnHills(stage.ActiveScene().Roots());
+    ASSERT_TRUE(layout);
+    const auto nodeAt = [&](const Vec3& place) -> PedestrianNode& {
+        SceneObject& object = stage.Create("Node");
+        object.SetPosition(place);
+        return object.Add<PedestrianNode>();
+    };
+    nodeAt({-40, Height, 6.5f}).AddConnection(&nodeAt({40, Height, 6.5f}));
+    nodeAt({6.5f, 0, -40}).AddConnection(&nodeAt({6.5f, 0, 40}));
+    Furnisher furnisher(&*layout, stage.ActiveScene().Roots(), stage.Create("Junctions"));
+    PedestrianNode& door = nodeAt(AtHeight({9, 8}, layout->HeightAt({9, 8})));
+    ASSERT_TRUE(furnisher.JoinToWalkway(door));
+    const PedestrianNode* junction = door.TryToGetConnectedNode(0, true);
+    ASSERT_TRUE(junction);
+    EXPECT_NEAR(junction->Owner().Position().y, 0, 1);
 }
 
 // It is steep, and goes on to below the street that it crosses.
@@ -186,24 +215,6 @@ TEST_F(Hills, HaveNoBenchesThatSinkIntoABank) {
         const std::optional<Spot> spot = furnisher.TakeSpot({.Size = {1.7f, 0.9f}});
         ASSERT_TRUE(spot);
         EXPECT_LT(spot->Position.x, 1);
-    }
-}
-
-// One leads to each bench in a park.
-TEST_F(Hills, BendTheFootpathsThatCrossThem) {
-    const auto heightAt = [](Vec2 place) { return place.x * place.x / 200; };
-    const CityLayout layout{.Terrain = Terrain{.HeightAt = heightAt, .HasBridge = [](Vec2) { return false; }}};
-    PedestrianNode &walkway = stage.Create("Walkway").Add<PedestrianNode>(),
-                   &bench = stage.Create("Bench").Add<PedestrianNode>();
-    bench.Owner().SetPosition({40, heightAt({40, 0}), 0});
-    walkway.AddConnection(&bench);
-    walkway.BakeConnections(/*subNodeDistance=*/20);
-    LayOnGround(walkway, layout);
-    const CustomConnectionData& way = *walkway.TryToGetConnectionData(&bench);
-    ASSERT_GT(way.SubNodeCount, 4);
-    for (int i = 0; i < way.SubNodeCount; ++i) {
-        const Vec3 straight = walkway.GetSubNodePosition(bench.Owner().Position(), i, way.SubNodeCount);
-        EXPECT_NEAR(straight.y + way.Lifts.at(i), heightAt(FromAbove(straight)), 0.01f);
     }
 }
 
