@@ -304,8 +304,10 @@ static void Simplify(std::span<const Vec3> way, float tolerance, std::vector<Vec
     Simplify(way.subspan(farthest), tolerance, points);
 }
 
+static constexpr float Beyond = 5;  // metres from the end of a way to its last point
+
 static LongWay Follow(const WayRoundRoad& road, const FreeWaySearch::Way& way) {
-    constexpr float Tolerance = 0.03f, Beyond = 5;  // metres
+    constexpr float Tolerance = 0.03f;  // metres
     LongWay found{.Points = {way.Points.front()}};
     Simplify(way.Points, Tolerance, found.Points);
     found.Points.push_back(Flat(way.End.Position + way.End.Ahead * Beyond));
@@ -313,11 +315,19 @@ static LongWay Follow(const WayRoundRoad& road, const FreeWaySearch::Way& way) {
     return found;
 }
 
+// Once he is back, he straightens his car, and needs some room to stop.
+static LongWay RollOn(LongWay way, float metres) {
+    const Vec3 end = way.End(), ahead = NormalizedSafe(way.Points.back() - end);
+    way.Points.back() = end + ahead * metres;
+    way.Points.push_back(end + ahead * (metres + Beyond));
+    return way;
+}
+
 // Whether he would touch what was left, or come to stand face to face with another driver.
-static bool IsBarred(const WayRoundRoad& road, Entity car, LongWay way) {
+static bool IsBarred(const WayRoundRoad& road, Entity car, const LongWay& way) {
     const Vec3 end = way.End(), ahead = way.Points.back() - end;
-    way.Points.push_back(way.Points.back() + ahead);  // he straightens his car once he is back
-    const OnSweptGround inWay = FindOnSweptGround(road, car, SweptGround(road, car, way), /*hasSetOut=*/false);
+    const SweptGround ground(road, car, RollOn(way, Beyond));
+    const OnSweptGround inWay = FindOnSweptGround(road, car, ground, /*hasSetOut=*/false);
     return std::ranges::any_of(inWay.Cars, [&](Entity other) {
         if (road.FindLeft(other)) return true;
         if (!road.Entities.Has<HasDriverTag>(other) || !road.HasStopped(other)) return false;
@@ -442,8 +452,9 @@ static bool MayEnterCrossing(const WayRoundRoad& road, Entity car, Entity left, 
 
 // To rehearse a way takes up to a millisecond, so that is not done again while he stands.
 const SweptGround& WayRoundLastResort::GroundOf(const WayRoundRoad& road, Turn& turn) {
+    constexpr float ToStop = 1;  // metres
     if (!turn.Ground || !turn.Ground->BeginsAt(road.Entities.Get<const LocalTransform>(turn.Car)))
-        turn.Ground.emplace(road, turn.Car, *turn.Way);
+        turn.Ground.emplace(road, turn.Car, turn.HasSetOut ? RollOn(*turn.Way, ToStop) : *turn.Way);
     return *turn.Ground;
 }
 

@@ -457,6 +457,25 @@ TEST(PlayerCars, LeftAcrossAStreetArePassedUpToAQueue) {
     }
 }
 
+// Two wait for the light, and leave just enough room behind them.
+TEST(PlayerCars, LeftHalfInALaneBeforeARedLightArePassedUpToTheNextBumper) {
+    LeftCarScene scene(WorldSimulationType::HybridScene, 0);
+    HoldAllLights(scene.Entities(), LightState::Red);
+    const int street = FindStreetWithLight(scene);
+    const float length = scene.Graph.GetPathData(street).PathLength, place = length - 21.2f;
+    const PositionOnRoad at = scene.Graph.GetPositionOnRoad(street, place);
+    scene.LeaveCar(at, {.Aside = 1.66f, .Degrees = 188});
+    scene.PutAt(scene.Beside(at, 14));
+    for (const float toLine : {2.5f, 11.0f}) {
+        scene.SendCar(street, length - toLine);
+        scene.City.Run(2);
+    }
+    const Entity car = scene.SendCar(street, place - 12);
+    EXPECT_TRUE(scene.RunUntil(50, [&] { return scene.MetresPast(at, car) > 5; }));
+    scene.City.Run(2);
+    EXPECT_EQ(scene.Figures().Overlaps, 0);
+}
+
 // Where there is one lane each way, drivers get round them on the oncoming one, and let each other through.
 TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
     using enum WorldSimulationType;
