@@ -77,8 +77,8 @@ constexpr float Step = 1;        // metres
 }  // namespace
 
 FreeWaySearch::FreeWaySearch(const RoadRaster& ground, const LocalTransform& car, const Vec3& size, float berth,
-                             std::vector<Aim> aims)
-    : ground_(ground), start_(Flat(car.Position)), size_(size), berth_(berth), aims_(std::move(aims)) {
+                             const Resolution& resolution, std::vector<Aim> aims)
+    : ground_(ground), start_(Flat(car.Position)), size_(size), berth_(berth), resolution_(resolution), aims_(std::move(aims)) {
     constexpr float MostBack = 8, ByBack = 2;  // metres
     constexpr size_t Usual = 1 << 14;          // of poses
     poses_.reserve(Usual);
@@ -149,12 +149,11 @@ bool FreeWaySearch::Touches(const Pose& at, float berth) const {
 }
 
 void FreeWaySearch::Add(const Pose& pose) {
-    constexpr float Cell = 0.35f, Turn = 0.1f;  // metres, radians
     const float toAim = MetresToAim(pose.Position);
     if (toAim == INFINITY) return;
-    const Vec3 place = (pose.Position - ground_.Corner()) / Cell;
+    const Vec3 place = (pose.Position - ground_.Corner()) / resolution_.Cell;
     const auto key = (static_cast<uint64_t>(std::lround(place.x)) << 40) | (static_cast<uint64_t>(std::lround(place.z)) << 16) |
-                     static_cast<uint16_t>(std::lround(pose.Heading / Turn));
+                     static_cast<uint16_t>(std::lround(pose.Heading / resolution_.Turn));
     auto [known, isNew] = best_.try_emplace(key, pose.Cost);
     if (!isNew && known->second <= pose.Cost) return;
     known->second = pose.Cost;
@@ -163,20 +162,22 @@ void FreeWaySearch::Add(const Pose& pose) {
 }
 
 const FreeWaySearch::Aim* FreeWaySearch::FindAimAt(const Pose& at) const {
-    constexpr float Near = 0.35f, Aligned = 0.97f;  // metres, a cosine
+    constexpr float Near = 0.35f;  // metres
     const auto aim = std::ranges::find_if(aims_, [&](const Aim& aim) {
-        return Distance(Flat(aim.Position), at.Position) < Near && Dot(NormalizedSafe(Flat(aim.Ahead)), at.Ahead()) > Aligned;
+        return Distance(Flat(aim.Position), at.Position) < Near &&
+               Dot(NormalizedSafe(Flat(aim.Ahead)), at.Ahead()) > resolution_.AlignedAtAim;
     });
     return aim == aims_.end() ? nullptr : &*aim;
 }
 
 void FreeWaySearch::Expand(int index) {
-    constexpr float Tightest = 0.22f, ByTurn = 1;  // radians a metre
-    constexpr float Lag = 1;                       // metres by which the car turns later than its way
-    constexpr float Start = 2.5f;                  // metres in which it may touch somebody as it does now
-    constexpr float Usual = 1, ByRoom = 2;         // metres: with less room, a way counts as longer
+    constexpr float ByTurn = 1;
+    constexpr float Lag = 1;                // metres by which the car turns later than its way
+    constexpr float Start = 2.5f;           // metres in which it may touch somebody as it does now
+    constexpr float Usual = 1, ByRoom = 2;  // metres: with less room, a way counts as longer
     const Pose at = poses_[index];
-    for (const float turn : {0.0f, -Tightest / 2, Tightest / 2, -Tightest, Tightest}) {
+    const float tightest = resolution_.Tightest;
+    for (const float turn : {0.0f, -tightest / 2, tightest / 2, -tightest, tightest}) {
         Pose next = at;
         float room = INFINITY;
         for (int half = 0; half < 2; ++half) {

@@ -56,8 +56,19 @@ public:
         Aim End;
     };
 
+    // The arcs that it tries, and when two poses count as the same.
+    struct Resolution {
+        float Tightest;      // arc: radians a metre
+        float Turn, Cell;    // radians, metres
+        float AlignedAtAim;  // a cosine
+    };
+    static constexpr Resolution Coarse{0.22f, 0.1f, 0.35f, 0.97f};
+    // For a long car in a narrow place: with a larger turn, its nose would swing out too far.
+    static constexpr Resolution Fine{0.06f, 0.025f, 0.175f, 0.998f};
+
     // `berth`: metres that it keeps from others on each side.
-    FreeWaySearch(const RoadRaster& ground, const LocalTransform& car, const Vec3& size, float berth, std::vector<Aim> aims);
+    FreeWaySearch(const RoadRaster& ground, const LocalTransform& car, const Vec3& size, float berth,
+                  const Resolution& resolution, std::vector<Aim> aims);
     // Looks at so many poses more. False: it is over.
     bool Advance(int poses);
     const std::optional<Way>& Found() const { return found_; }
@@ -84,6 +95,7 @@ private:
     const RoadRaster& ground_;
     const Vec3 start_, size_;
     const float berth_;
+    const Resolution resolution_;
     const std::vector<Aim> aims_;
     std::vector<float> toAim_;  // by cell
     float roomAtStart_ = 0;

@@ -341,10 +341,20 @@ namespace {
 struct Margins {
     float Berth;     // metres to all others
     float OverKerb;  // metres of the pavement that he may use
+    const FreeWaySearch::Resolution& Resolution = FreeWaySearch::Coarse;
 };
-// As much as there is. The last three are for lorries and buses that the road has no room for.
-constexpr std::array AllMargins{Margins{0.6f, 0.3f}, Margins{0.3f, 0.3f}, Margins{0.2f, 0.3f}, Margins{0.1f, 0.3f},
-                                Margins{0.3f, 1},    Margins{0.2f, 1},    Margins{0.1f, 1}};
+// As much as there is. Those over the kerb are for lorries and buses that the road has no room for. The last three take
+// longest.
+constexpr std::array AllMargins{Margins{0.6f, 0.3f},
+                                Margins{0.3f, 0.3f},
+                                Margins{0.2f, 0.3f},
+                                Margins{0.1f, 0.3f},
+                                Margins{0.3f, 1},
+                                Margins{0.2f, 1},
+                                Margins{0.1f, 1},
+                                Margins{0.3f, 1, FreeWaySearch::Fine},
+                                Margins{0.2f, 1, FreeWaySearch::Fine},
+                                Margins{0.1f, 1, FreeWaySearch::Fine}};
 
 }  // namespace
 
@@ -368,10 +378,10 @@ bool WayRoundLastResort::Search(const WayRoundRoad& road, Turn& turn) {
     if (planning_ && planning_->Car != turn.Car) return true;
     if (!planning_) return StartSearch(road, turn, 0);
     auto& search = planning_->Search;
-    const auto& [berth, overKerb] = AllMargins[planning_->Margins];
+    const auto& [berth, overKerb, resolution] = AllMargins[planning_->Margins];
     if (!search) {
         const LocalTransform& at = road.Entities.Get<const LocalTransform>(turn.Car);
-        search.emplace(planning_->Ground, at, road.SizeOf(turn.Car), berth, planning_->Aims);
+        search.emplace(planning_->Ground, at, road.SizeOf(turn.Car), berth, resolution, planning_->Aims);
         return true;
     }
     if (search->Advance(Poses)) return true;

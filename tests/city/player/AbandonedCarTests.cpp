@@ -476,6 +476,23 @@ TEST(PlayerCars, LeftHalfInALaneBeforeARedLightArePassedUpToTheNextBumper) {
     EXPECT_EQ(scene.Figures().Overlaps, 0);
 }
 
+// A bus needs a metre of the pavement, and must not swing out farther.
+TEST(PlayerCars, LeftAcrossTheOncomingLaneArePassedByABus) {
+    constexpr int Bus = 7;  // of the models in traffic
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        LeftCarScene scene(world, 0);
+        const int street = scene.FindStreet();
+        const float middle = scene.Graph.GetPathData(street).PathLength / 2;
+        const PositionOnRoad at = scene.Graph.GetPositionOnRoad(street, middle);
+        scene.LeaveCar(at, {.Aside = -4.5f, .Degrees = 93, .Model = scene.Lorry()});
+        scene.PutAt(scene.Beside(at, 14));
+        const Entity bus = scene.SendCar(street, middle - 25, Bus);
+        EXPECT_TRUE(scene.RunUntil(60, [&] { return scene.MetresPast(at, bus) > 10; }));
+        EXPECT_EQ(scene.Figures().Overlaps, 0);
+    }
+}
+
 // Where there is one lane each way, drivers get round them on the oncoming one, and let each other through.
 TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
     using enum WorldSimulationType;
