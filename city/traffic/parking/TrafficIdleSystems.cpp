@@ -4,6 +4,7 @@
 #include "city/traffic/Configs.h"
 #include "city/traffic/TrafficPlaces.h"
 #include "city/traffic/TrafficStateExtension.h"
+#include "city/traffic/collisions/TrafficCollisionUtils.h"
 #include "city/vehicles/InteractCarUtils.h"
 #include "engine/base/Random.h"
 #include "engine/entities/System.h"
@@ -84,13 +85,24 @@ struct EnterParkingCarSystem : System {
 SYSTEM(EnterParkingCarSystem).In<MainThreadEventGroup>().After<TrafficIdleAtParkingNodeSystem>();
 
 // A car holds its place until it is out. Beside a street that hardly moves, its driver may wait in vain for a gap. He then
-// rolls back and parks again, and somebody tries it later.
+// rolls back and parks again, and somebody tries it later. If somebody has shoved the car ahead, maybe up to the next one, he
+// first backs into its place.
 struct TrafficLeavePlaceSystem : System {
     Query<TrafficParkedComponent, const LocalTransform, const BoundsComponent, const SpeedComponent, TrafficStateComponent,
           Touch<TrafficIdleTag>, Touch<TrafficEnteredTriggerNodeTag>, Maybe<const TrafficPlayerControlTag>,
           On<TrafficTag, HasDriverTag, AliveTag>, NotOn<TrafficIdleTag>>
         cars_{Required};
     MaybeSetting<TrafficParkingConfigReference> config_;
+    MaybeSetting<TrafficCollisionConfigReference> collisions_;
+
+    void BackIntoPlace(CommandBuffer& commands, Entity car, const LocalTransform& at, const LocalToWorld& place, float length) {
+        constexpr float Shoved = 1, Arrived = 0.5f, Longest = 8;  // metres, metres, seconds
+        if (!collisions_ || !Entities().Has<TrafficAvoidanceComponent>(car)) return;
+        if (Dot(at.Position - place.Position, place.Forward()) < Shoved) return;
+        TrafficCollisionUtils::BackOff(
+            Entities(), commands, *collisions_, car,
+            {.To = place.Position - place.Forward() * (length / 2), .AchieveDistance = Arrived, .Duration = Longest});
+    }
 
     void OnUpdate() override {
         constexpr float Patience = 90;  // seconds: two greens
@@ -104,6 +116,7 @@ struct TrafficLeavePlaceSystem : System {
             const float way = node ? Length(Flat(node->Position - at.Position)) : EndlessRoom;
             if (player || !TrafficPlaces::Holds(Entities(), car, place) || way > bounds.Size.z)
                 return commands.Remove<TrafficParkedComponent>(car);
+            if (parked.Waited == 0) BackIntoPlace(commands, car, at, *node, bounds.Size.z);
             parked.Waited += Time().Delta;
             if (parked.Waited < Patience || way > Near || !HasStopped(speed.Value)) return;
             parked = {.IsPutOff = true};

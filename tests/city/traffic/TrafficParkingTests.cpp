@@ -203,6 +203,21 @@ TEST(Parking, WhoHasItsNoseOutOfItsPlaceRollsBackToParkAgain) {
     EXPECT_EQ(city.Figures().Stuck, 0);
 }
 
+TEST(Parking, WhoseCarWasShovedAheadBacksIntoItsPlaceFirst) {
+    ParkingRing city;
+    const Entity parker = city.Car(city.ways[1], 35), place = city.places[1];
+    city.Run(11);
+    ASSERT_FALSE(city.Entities.Has<HasDriverTag>(parker));
+    city.Entities.Edit<LocalTransform>(parker).Position.z += 3.5f;
+    float nearest = INFINITY;
+    for (int frame = 0; frame < 1200; ++frame) {
+        city.Run(0.02f);
+        nearest = std::min(nearest, Distance(city.Position(parker), city.Position(place)));
+    }
+    EXPECT_LT(nearest, 1);
+    EXPECT_GT(Distance(city.Position(parker), city.Position(place)), 20);
+}
+
 struct PlaceAcross {
     int In, Out;  // its ways
 };
