@@ -1,7 +1,10 @@
 #include "city/editor/roads/JunctionRoom.h"
 
-#include "city/editor/roads/RoadTools.h"
+#include "city/editor/roads/PickedRoads.h"
+#include "city/editor/roads/StreetEnds.h"
+#include "city/road/DrawnEnd.h"
 #include "city/road/NeighbourStreets.h"
+#include "city/road/PathHelper.h"
 #include "city/road/PathLines.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "engine/scene/PathInScene.h"
@@ -58,6 +61,45 @@ void RefuseWithoutRoom(const RoadSegmentCreator& segment) {
     throw ChangeRefused(
         fmt::format("There is no room for that beside {}, so nothing was changed. Leave {} m or more of street before it.",
                     PathInScene(*other), std::max(LeastGap(segment, *other), 1.0f)));
+}
+
+// Null: its street was not cut before the next junction.
+static TrafficNode* FindCutBehind(const TrafficNode& arm) {
+    TrafficNode* next = NextSegmentFrom(arm);
+    if (const std::optional<DrawnEnd> end = DrawnEnd::WithoutPlaces(next)) {
+        TrafficNode* behind = NeighbourOf(end->Far().Node());
+        return DrawnEnd::Of(behind) ? behind : nullptr;
+    }
+    const RoadSegmentCreator* piece = next ? CreatorOf(*next) : nullptr;
+    return piece && IsPieceWithStop(*piece) ? next : nullptr;
+}
+
+// A drawn street may also bend too sharply.
+static bool FoldsBehind(const TrafficNode& arm) {
+    const TrafficNode* next = NextSegmentFrom(arm);
+    const std::optional<DrawnEnd> end = DrawnEnd::WithoutPlaces(next);
+    return HasKinkBefore(arm) || (next && HasKinkBefore(*next)) ||
+           (end && (HasKinkBefore(end->Far().Node()) || !end->Street().drawnStreet.FindSharpBends().empty()));
+}
+
+std::vector<CutStreet> FindCutStreets(const RoadSegmentCreator& segment) {
+    std::vector<CutStreet> streets;
+    for (TrafficNode* arm : segment.Arms()) {
+        TrafficNode* cut = FindCutBehind(*arm);
+        if (cut && !FoldsBehind(*arm)) streets.push_back({arm, cut});
+    }
+    return streets;
+}
+
+void RefuseFoldedStreets(const std::vector<CutStreet>& streets) {
+    for (const auto& [arm, cut] : streets) {
+        if (!arm || !cut || (NeighbourOf(*cut) && !FoldsBehind(*arm))) continue;
+        const Vec3 place = cut->Owner().Position();
+        throw ChangeRefused(fmt::format(
+            "The street has no room to bend before {} at {:.0f}, {:.0f}, so nothing was moved. Drag the junction less "
+            "far, or that farther away first.",
+            PathInScene(*CreatorOf(*cut)), place.x, place.z));
+    }
 }
 
 void ChangeWithRoom(const RoadSegmentCreator& segment, const std::function<void()>& change) {

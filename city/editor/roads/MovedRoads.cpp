@@ -147,6 +147,7 @@ bool RoadTools::MoveAlongStreet(TrafficNode& node, RoadSegmentCreator& segment, 
 }
 
 void RoadTools::MoveSegment(RoadSegmentCreator& segment, const Vec3& offset) {
+    if (!cutStreets_) cutStreets_ = FindCutStreets(segment);
     const std::vector<TrafficNode*> ends = StreetEndsBefore(segment);
     dragged_.Move(segment, ends, offset);
     for (const TrafficNode* end : ends) StraightenToJunction(*NeighbourOf(*end));
@@ -222,7 +223,9 @@ static bool CutStreetBelow(SceneObject& junction) {
 
 void RoadTools::EndMove(Object& picked) {
     const std::vector<std::string> lostDrafts = std::exchange(lostDrafts_, {});  // a drag that is refused gives them back
+    const auto cutStreets = std::exchange(cutStreets_, std::nullopt);
     LetGo(picked);
+    if (cutStreets) RefuseFoldedStreets(*cutStreets);
     for (const std::string& draft : lostDrafts) Log::Information("{}", draft);
 }
 

@@ -176,7 +176,7 @@ std::optional<MovedEnd> MeetAtCorner(std::vector<Vec3>& line, const RoadSegmentC
     return std::nullopt;
 }
 
-static bool HasKinkBefore(const TrafficNode& end) {
+bool HasKinkBefore(const TrafficNode& end) {
     const TrafficNode* next = NeighbourOf(end);
     const Path* out = end.GetAnyPath(/*external=*/true);
     const Path* in = next ? next->GetAnyPath(/*external=*/true) : nullptr;
