@@ -92,6 +92,13 @@ static void WarnOfPeopleOnLanes(const RoadSegmentCreator& segment) {
         PathInScene(**found), place.x, place.z);
 }
 
+// A street that folds before the next segment may lie over the crosswalks of its junction, which are as they should be.
+static const char* AdviceOnLaneOverCrosswalk(const RoadSegmentCreator& junction, const PathLine& lane) {
+    if (lane.Source->IsExternal()) return "Drag the junction farther away from where that lane leads.";
+    return junction.IsCustom(/*includeStraight=*/false) ? "Pick the junction, and \"Make paths anew\"."
+                                                        : "Pick the junction, and \"Recalculate\".";
+}
+
 // In earlier versions of the editing view, a crosswalk beside a close arm ended on the lanes of that.
 static void WarnOfPeopleOnNextArm(const RoadSegmentCreator& junction) {
     constexpr float Nearest = 1.5f;  // metres from the middle of a lane
@@ -107,11 +114,10 @@ static void WarnOfPeopleOnNextArm(const RoadSegmentCreator& junction) {
             const auto isHere = [&](const PathLine& lane) {
                 return lane.IsNear(place, Nearest) && PathHelper::DistanceTo(lane.Points, place) < Nearest;
             };
-            if (std::ranges::none_of(lanes, isHere)) continue;
-            Log::Warning(
-                "People who want to cross at {} wait in a lane at {:.0f}, {:.0f}, and cars get stuck there. Pick the junction, and "
-                "\"Make paths anew\".",
-                PathInScene(*arm), place.x, place.z);
+            const auto lane = std::ranges::find_if(lanes, isHere);
+            if (lane == lanes.end()) continue;
+            Log::Warning("People who want to cross at {} wait in a lane at {:.0f}, {:.0f}, and cars get stuck there. {}",
+                         PathInScene(*arm), place.x, place.z, AdviceOnLaneOverCrosswalk(junction, *lane));
             return;
         }
     }
