@@ -40,9 +40,13 @@ static void PullStreetAlong(RoadSegmentCreator& street, const TrafficNode& end, 
     }
     if (ends != 2 || street.IsParkingPlace(end) || !street.IsCustom(/*includeStraight=*/true)) return;
 
+    // The points of the outer lanes lie far to the side of the end.
+    const auto isOfLastStretch = [&](const Vec3& point) {
+        return std::abs(Dot(point - from, end.Owner().Forward())) < LastStretch && Distance(point, from) < whole + LastStretch;
+    };
     MoveInside(street, [&](const Vec3& point) {
         const float distance = Distance(point, from);
-        if (reach <= whole) return distance < LastStretch ? point + offset : point;
+        if (reach <= whole) return isOfLastStretch(point) ? point + offset : point;
         return point + offset * std::clamp((reach - distance) / (reach - whole), 0.0f, 1.0f);
     });
 }

@@ -31,6 +31,11 @@ void ExpectEveryPathToBeReachedAndLeft(const PathGraph& graph) {
     EXPECT_EQ(std::ssize(reached), graph.Count());
 }
 
+void ExpectNoKinkOnRoads(const Stage& stage) {
+    for (const Path* path : stage.FindAll<Path>())
+        if (!path->Name().starts_with("E")) ExpectNoKink(path->WaypointPositions());  // those into places and out have corners
+}
+
 TEST_F(Editing, TheStreetBetweenTwoJunctionsTakesParkingPlaces) {
     Open("Scenes/SmallCity");
     Show({60, 0, -120}, 150);
@@ -551,6 +556,22 @@ TEST_F(Editing, ARingKeepsItsParkingPlacesWhenItsLastSideStreetGoes) {
     Click({60, 0, 40});
     Do("press Delete");
     EXPECT_EQ(FromLane().size(), 4u);
+}
+
+TEST_F(Editing, AllLanesBesideParkingPlacesFollowTheEndOfTheirStreet) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 250);
+    Draw({{-120, 0, 0}, {120, 0, 0}});
+    Set("Lane count", "2");
+    Draw({{0, 0, -100}, {0, 0, 100}});
+    Do("press Escape");
+    Click({-85, 0, -2});
+    Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\npress Escape\npress Escape");
+    const auto& street = *stage->FindFirst<ParkingLineBuilder>()->Owner().Get<RoadSegmentCreator>();
+    const Vec3 end = street.TryToGetNode(1)->Owner().Position(), wanted = end - Vec3(8, 0, 0);
+    Drag(end, wanted);
+    EXPECT_LT(Distance(street.TryToGetNode(1)->Owner().Position(), wanted), 0.1f);
+    ExpectNoKinkOnRoads(*stage);
 }
 
 TEST_F(Editing, AStreetWithParkingPlacesTakesStopsAndStreetsThatKeepClearOfThem) {
