@@ -148,7 +148,10 @@ void RoadTools::Connect() {
 bool RoadTools::MakeRoomToMerge(RoadParent& roads) {
     bool hasMoved = false;
     constexpr float Shortest = 8;  // metres that are left of a street's last stretch
-    for (RoadSegmentCreator* street : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
+    auto streets = roads.Owner().GetAllInChildren<RoadSegmentCreator>();
+    // Beside parking places, a street gives only the metres that the next one can't.
+    std::ranges::stable_partition(streets, [](const RoadSegmentCreator* street) { return !street->HasParkingPlaces(); });
+    for (RoadSegmentCreator* street : streets) {
         const Ref held = *street;
         std::optional<float> most;
         for (const DrawnEnd& end : DrawnEnd::BothOf(*street)) {
@@ -157,11 +160,15 @@ bool RoadTools::MakeRoomToMerge(RoadParent& roads) {
             float lack = next ? LackOfRoom(end.Node(), *next) : 0;
             if (lack > 1 && !most) most = MostForEachEnd(*street, Shortest);
             if (lack > 1) lack = std::min(lack, *most);
+            const std::optional<float> room = lack > 1 ? end.RoomBeforePlaces() : std::nullopt;
+            if (room) lack = std::min(lack, *room);
             if (lack <= 1) continue;
             hasMoved = true;
             TrafficNode& node = end.Node();
             const Vec3 out = end.LastStretch();
-            if (!line) {  // so the end only moves as far as its places allow
+            if (room) {  // its lanes are laid anew, since the end may pass some of their points
+                if (end.Shorten(lack)) roads.Join(node, *next);
+            } else if (!line) {  // somebody shaped its lanes by hand
                 MoveArm(node, *street, node.Owner().Position() - Normalized(out) * lack);
             } else if (Length(out) > lack + Shortest) {
                 street->MoveTrafficNode(node, node.Owner().Position() - Normalized(out) * lack, node.Owner().Rotation());

@@ -558,6 +558,42 @@ TEST_F(Editing, ARingKeepsItsParkingPlacesWhenItsLastSideStreetGoes) {
     EXPECT_EQ(FromLane().size(), 4u);
 }
 
+TEST_F(Editing, LanesRunOnBetweenParkingPlacesAndAPieceWithOtherLanes) {
+    struct Case {
+        const char *Field, *Value;
+        std::vector<float> Drawn;
+        float EndOfOther, EndBesidePlaces;  // where the two pieces face each other
+    };
+    for (const auto& [field, value, drawn, endOfOther, endBesidePlaces] :
+         {Case{"Divider width (m)", "4", {140, -120}, -17.5f, 2.5f}, Case{"Lane count", "3", {-120, 140}, -17.5f, 2.5f},
+          Case{"Lane count", "3", {140, 12, -18}, -9.9f, 10.1f}}) {  // the other piece is too short to give them all
+        SCOPED_TRACE(fmt::format("{}, from {} to {}", field, drawn.front(), drawn.back()));
+        Open("Mine/New");
+        Show({0, 0, 0}, 250);
+        std::vector<Vec3> line;
+        for (const float x : drawn) line.emplace_back(x, 0, 0);
+        Draw(line);
+        Set("Lane count", "2");
+        Do("press Escape");
+        Click({0, 0, -2});
+        Do("click \"Add a stop here\"\npress Escape");
+        Click({30, 0, -2});
+        Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\npress Escape\npress Escape");
+        const std::vector<float> before = FromLane();
+        ASSERT_EQ(before.size(), 4u);
+        const auto streets = stage->FindAll<RoadSegmentCreator>();
+        RoadSegmentCreator& other = **std::ranges::find_if_not(streets, &RoadSegmentCreator::HasParkingPlaces);
+        view->Pick(&other);
+        Do("wait 0.05");
+        Set(field, value);
+        ExpectEqual(FromLane(), before);
+        const TrafficNode& seam = *other.TryToGetNode(drawn.front() < 0 ? 1 : 0);
+        EXPECT_NEAR(seam.Owner().Position().x, endOfOther, 0.1f);
+        EXPECT_NEAR(NeighbourOf(seam)->Owner().Position().x, endBesidePlaces, 0.1f);
+        ExpectNoKinkOnRoads(*stage);
+    }
+}
+
 TEST_F(Editing, AllLanesBesideParkingPlacesFollowTheEndOfTheirStreet) {
     Open("Mine/New");
     Show({0, 0, 0}, 250);
