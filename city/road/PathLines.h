@@ -3,6 +3,7 @@
 #include "city/road/Path.h"
 
 #include <optional>
+#include <set>
 
 namespace city {
 
@@ -63,9 +64,12 @@ struct StreetCrossing {
 };
 std::vector<StreetCrossing> FindStreetCrossings(std::vector<SegmentLines>& segments);
 
-// Where a junction was removed, its neighbours see each other across the gap. Of two streets that would cross there, only the
-// shorter one stays. Gives those that went. Open ends of drawn streets do not join across a third one at all.
-std::vector<MissingStreet> RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments);
+using JoinedNodes = std::set<std::pair<const TrafficNode*, const TrafficNode*>>;  // from each one to the end of its street
+
+// Where a junction was removed, its neighbours see each other across the gap. Of two streets that would cross there, only one
+// stays: that which was there before, or else the shorter one. Gives those that went. Open ends of drawn streets do not join
+// across a third one at all.
+std::vector<MissingStreet> RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments, const JoinedNodes& before);
 
 // A street may have been drawn across another one. Cars then slow down for each other, and a warning names the place.
 void BakeStreetCrossings(const std::vector<RoadSegment*>& segments);

@@ -224,19 +224,25 @@ static void PartEndsAcrossStreets(const std::vector<RoadSegment*>& segments) {
     for (TrafficNode* end : ends) end->LeaveNeighbour();
 }
 
-std::vector<MissingStreet> RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments) {
+std::vector<MissingStreet> RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments, const JoinedNodes& before) {
     PartEndsAcrossStreets(segments);
     std::vector<MissingStreet> removed;
     std::vector<SegmentLines> streets = SegmentLinesOf(segments);
     for (SegmentLines& of : streets)
         std::erase_if(of.Lines, [](const PathLine& line) { return !IsAutomatic(line) && !JoinsLanes(line); });
+    const auto wasThere = [&](const PathLine& line) {
+        const TrafficNode* end = line.Source->connectedTrafficNode.Get();
+        return before.contains({line.Node, end}) || before.contains({end, line.Node});
+    };
+    const auto rankOf = [&](const PathLine& line) { return JoinsLanes(line) ? 2 : wasThere(line) ? 1 : 0; };
     std::unordered_set<const TrafficNode*> left;
     for (const StreetCrossing& crossing : FindStreetCrossings(streets)) {
         if (left.contains(crossing.One->Node) || left.contains(crossing.Other->Node)) continue;
-        const bool joinsOne = JoinsLanes(*crossing.One), joinsOther = JoinsLanes(*crossing.Other);
-        if (joinsOne && joinsOther) continue;
+        if (JoinsLanes(*crossing.One) && JoinsLanes(*crossing.Other)) continue;
+        const int rank = rankOf(*crossing.One), otherRank = rankOf(*crossing.Other);
         const auto lengthOf = [](const PathLine& line) { return Distance(line.Points.front(), line.Points.back()); };
-        const bool keepsOne = joinsOne || (!joinsOther && lengthOf(*crossing.One) < lengthOf(*crossing.Other) + 1);
+        const bool isShorter = lengthOf(*crossing.One) < lengthOf(*crossing.Other) + 1;
+        const bool keepsOne = rank == otherRank ? isShorter : rank > otherRank;
         TrafficNode& node = *(keepsOne ? crossing.Other : crossing.One)->Node;
         TrafficNode* end = (keepsOne ? crossing.Other : crossing.One)->Source->connectedTrafficNode.Get();
         removed.push_back({SegmentOf(node), end ? SegmentOf(*end) : nullptr, nullptr, crossing.Point});

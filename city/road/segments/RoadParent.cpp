@@ -78,13 +78,17 @@ void RoadParent::ConnectSegments(float waypointOffset, bool multiAngle, float ma
         .ConnectCrosswalks = connectCrosswalks,
         .ExternalSubNodes = externalSubNodes,
     };
-    // Earlier versions destroyed only the paths, and the lanes still list them.
-    for (TrafficNode* node : Owner().GetAllInChildren<TrafficNode>()) node->ForgetLostPaths();
+    JoinedNodes before;
+    for (TrafficNode* node : Owner().GetAllInChildren<TrafficNode>()) {
+        node->ForgetLostPaths();  // earlier versions destroyed only the paths, and the lanes still list them
+        if (const TrafficNode* end = EndOfStreet(*node)) before.emplace(node, end);
+    }
     for (RSSceneBinding* binding : Owner().GetAllInChildren<RSSceneBinding>()) binding->OpenDeadEnds();
     for (RoadSegment* segment : Owner().GetAllInChildren<RoadSegment>()) segment->ConnectNodes(settings);
     JoinBothWays(settings);
     missingStreets = RemoveStreetsToTakenNodes(Owner().GetAllInChildren<TrafficNode>());
-    std::ranges::move(RemoveStreetsThatCross(Owner().GetAllInChildren<RoadSegment>()), std::back_inserter(missingStreets));
+    std::ranges::move(RemoveStreetsThatCross(Owner().GetAllInChildren<RoadSegment>(), before),
+                      std::back_inserter(missingStreets));
     LeadPavementsRoundBends(Owner().GetAllInChildren<TrafficNode>());
     for (auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) {
         creator->JoinLanesLeftOver();  // earlier versions saved junctions with lanes that had lost their only way

@@ -24,6 +24,27 @@ TEST_F(Editing, ASideStreetIsStraightAgainWhenItsJunctionIsDraggedBack) {
     }
 }
 
+TEST_F(Editing, AStreetIsNotSwappedForAShorterOneAcrossItWhenItsJunctionIsDragged) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 420);
+    Click({0, 0, 0});
+    Do("press Delete\npress Escape");  // the one from west to east stays
+    const auto west = [&] {
+        const auto nodes = stage->FindAll<TrafficNode>();
+        return *std::ranges::min_element(nodes, {}, [](const TrafficNode* node) {
+            return Distance(node->Owner().Position(), {-112, 0, 0});
+        });
+    };
+    const TrafficNode* east = NeighbourOf(*west());
+    ASSERT_TRUE(east);
+    Drag({124, 0, 0}, {134, 0, 0});
+    EXPECT_GT(east->Owner().Position().x, 115);
+    EXPECT_EQ(NeighbourOf(*west()), east);
+    Do("type \"Mine/SmallCity\" \"Mine/Town\"\npress F5");
+    Open("Mine/Town");
+    EXPECT_TRUE(NeighbourOf(*west())) << "also after the scene was opened again";
+}
+
 // A line of the log tells of those that have none.
 TEST_F(Editing, StreetsThatWereDraggedAsideKeepRoomForTheirBends) {
     Open("Mine/New");
