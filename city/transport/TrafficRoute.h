@@ -54,10 +54,11 @@ public:
     std::vector<Stretch> course;
     std::vector<Waymark> streetsOnCourse;  // between crossings
 
-    bool IsWhole() const;        // it has a route, and no path of that is gone
-    void RememberCourse();       // and where its waymarks lie on it, unless some of it is gone already
-    void MoveWaymarks();         // after the roads have changed: each goes where its street went
-    bool HasStreetBack() const;  // one lies at a waymark to which it does not lead
+    bool IsWhole() const;                   // it has a route, and no path of that is gone
+    void RememberCourse();                  // and where its waymarks lie on it, unless some of it is gone already
+    bool RanAlong(const Path& path) const;  // before the roads changed
+    void MoveWaymarks();                    // after the roads have changed: each goes where its street went
+    bool HasStreetBack() const;             // one lies at a waymark to which it does not lead
     // Of these paths, which were its route before: it comes back when other streets are laid there.
     void MarkLostStreets(std::span<const Ref<Path>> before);
     bool AddPath(Path* path);  // false when it is missing, or listed already

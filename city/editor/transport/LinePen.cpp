@@ -157,9 +157,11 @@ LinesInChange::LinesInChange(const Stage& stage) {
     }
 }
 
+// A junction that was put into one of its streets leads it nowhere else.
 bool LinesInChange::Line::GoesRound() const {
     return std::ranges::any_of(Route->routes, [&](const Ref<Path>& path) {
-        return std::ranges::count(Others, path->Owner().GetInParents<RoadSegment>(), &Ref<const RoadSegment>::Get);
+        return std::ranges::count(Others, path->Owner().GetInParents<RoadSegment>(), &Ref<const RoadSegment>::Get) &&
+               !Route->RanAlong(*path);
     });
 }
 

@@ -287,6 +287,8 @@ void TrafficRoute::RememberCourse() {
     }
 }
 
+bool TrafficRoute::RanAlong(const Path& path) const { return Course(*this).DistanceOf(path).has_value(); }
+
 void TrafficRoute::MoveWaymarks() {
     constexpr float Same = 0.1f, Unmoved = 0.001f;  // metres
     for (Waymark& mark : waymarks) {

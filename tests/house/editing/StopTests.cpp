@@ -160,6 +160,18 @@ TEST_F(Editing, ALineGoesRoundAStreetThatIsGoneAndComesBackWithIt) {
     }
 }
 
+TEST_F(Editing, ALineGoesNoOtherWayOverAJunctionThatIsPutIntoItsStreet) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 420);
+    Click({0, 0, 0});
+    Do("press Delete\npress Escape");
+    LayLineFrom({-67, 0, -2});
+    Do("press Escape\nclick \"Template\"\nclick \"Crossroad1\"\nclick \"Place\"");
+    Click({0, 0, 0});
+    Do("click \"Connect and bake\"\nsee \"Line 1: \"");
+    EXPECT_FALSE(log.Contains("goes another way now"));
+}
+
 TEST_F(Editing, EachStepBackShowsAlsoWhereALineGoesRound) {
     Open("Mine/New");
     Show({0, 0, 0}, 420);
