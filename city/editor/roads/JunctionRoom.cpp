@@ -63,7 +63,7 @@ void RefuseWithoutRoom(const RoadSegmentCreator& segment) {
                     PathInScene(*other), std::max(LeastGap(segment, *other), 1.0f)));
 }
 
-// Null: its street was not cut before the next junction.
+// Null: the street of this arm leads to the next junction in one piece.
 static TrafficNode* FindCutBehind(const TrafficNode& arm) {
     TrafficNode* next = NextSegmentFrom(arm);
     if (const std::optional<DrawnEnd> end = DrawnEnd::WithoutPlaces(next)) {
@@ -74,32 +74,23 @@ static TrafficNode* FindCutBehind(const TrafficNode& arm) {
     return piece && IsPieceWithStop(*piece) ? next : nullptr;
 }
 
-// A drawn street may also bend too sharply.
-static bool FoldsBehind(const TrafficNode& arm) {
-    const TrafficNode* next = NextSegmentFrom(arm);
-    const std::optional<DrawnEnd> end = DrawnEnd::WithoutPlaces(next);
-    return HasKinkBefore(arm) || (next && HasKinkBefore(*next)) ||
-           (end && (HasKinkBefore(end->Far().Node()) || !end->Street().drawnStreet.FindSharpBends().empty()));
+static bool IsCutOff(const TrafficNode& cut) {
+    const TrafficNode* before = NeighbourOf(cut);
+    if (!before || HasKinkBefore(cut)) return true;
+    const std::optional<DrawnEnd> piece = DrawnEnd::WithoutPlaces(before);
+    return piece && (HasKinkBefore(piece->Far().Node()) || !piece->Street().drawnStreet.FindSharpBends().empty());
 }
 
-std::vector<CutStreet> FindCutStreets(const RoadSegmentCreator& segment) {
-    std::vector<CutStreet> streets;
-    for (TrafficNode* arm : segment.Arms()) {
-        TrafficNode* cut = FindCutBehind(*arm);
-        if (cut && !FoldsBehind(*arm)) streets.push_back({arm, cut});
-    }
-    return streets;
+std::vector<Ref<TrafficNode>> FindCuts(const RoadSegmentCreator& segment) {
+    std::vector<Ref<TrafficNode>> cuts;
+    for (const TrafficNode* arm : segment.Arms())
+        if (TrafficNode* cut = FindCutBehind(*arm); cut && !IsCutOff(*cut)) cuts.emplace_back(cut);
+    return cuts;
 }
 
-void RefuseFoldedStreets(const std::vector<CutStreet>& streets) {
-    for (const auto& [arm, cut] : streets) {
-        if (!arm || !cut || (NeighbourOf(*cut) && !FoldsBehind(*arm))) continue;
-        const Vec3 place = cut->Owner().Position();
-        throw ChangeRefused(fmt::format(
-            "The street has no room to bend before {} at {:.0f}, {:.0f}, so nothing was moved. Drag the junction less "
-            "far, or that farther away first.",
-            PathInScene(*CreatorOf(*cut)), place.x, place.z));
-    }
+const TrafficNode* FindCutOff(const std::vector<Ref<TrafficNode>>& cuts) {
+    const auto cut = std::ranges::find_if(cuts, [](const Ref<TrafficNode>& one) { return one && IsCutOff(*one); });
+    return cut != cuts.end() ? cut->Get() : nullptr;
 }
 
 void ChangeWithRoom(const RoadSegmentCreator& segment, const std::function<void()>& change) {

@@ -15,14 +15,12 @@ class TrafficNode;
 // each other in both. One of them may be a bridge, and streets have rules of their own.
 void RefuseWithoutRoom(const RoadSegmentCreator& segment);
 
-// A street from an arm that goes on as another one before it comes to the next junction, as at a stop. The short piece up to
-// there may have no room to bend, and then lies over the other arms.
-struct CutStreet {
-    Ref<TrafficNode> Arm, Cut;  // the latter where it goes on
-};
-std::vector<CutStreet> FindCutStreets(const RoadSegmentCreator& segment);  // that cars can follow
-// Once the segment was moved and they were laid anew. Throws ChangeRefused where cars can't follow one any more.
-void RefuseFoldedStreets(const std::vector<CutStreet>& streets);
+// A street may have been cut before it comes to the next junction, as at a stop. The short piece up to there has little room to
+// bend. These are the nodes behind such pieces, as long as cars can follow them.
+std::vector<Ref<TrafficNode>> FindCuts(const RoadSegmentCreator& segment);
+// Once the segment was moved or turned: the first to which cars can't come from there any more, since the piece folds. It may
+// also lie over other arms. Null: there is none.
+const TrafficNode* FindCutOff(const std::vector<Ref<TrafficNode>>& cuts);
 
 // As RefuseWithoutRoom, after a change by which it may grow. One that had no room before, in a town of an earlier version, can
 // be changed.

@@ -147,7 +147,7 @@ bool RoadTools::MoveAlongStreet(TrafficNode& node, RoadSegmentCreator& segment, 
 }
 
 void RoadTools::MoveSegment(RoadSegmentCreator& segment, const Vec3& offset) {
-    if (!cutStreets_) cutStreets_ = FindCutStreets(segment);
+    if (!cuts_) cuts_ = FindCuts(segment);
     const std::vector<TrafficNode*> ends = StreetEndsBefore(segment);
     dragged_.Move(segment, ends, offset);
     for (const TrafficNode* end : ends) StraightenToJunction(*NeighbourOf(*end));
@@ -223,9 +223,15 @@ static bool CutStreetBelow(SceneObject& junction) {
 
 void RoadTools::EndMove(Object& picked) {
     const std::vector<std::string> lostDrafts = std::exchange(lostDrafts_, {});  // a drag that is refused gives them back
-    const auto cutStreets = std::exchange(cutStreets_, std::nullopt);
+    const auto cuts = std::exchange(cuts_, std::nullopt);
     LetGo(picked);
-    if (cutStreets) RefuseFoldedStreets(*cutStreets);
+    if (const TrafficNode* cut = cuts ? FindCutOff(*cuts) : nullptr) {
+        const Vec3 place = cut->Owner().Position();
+        throw ChangeRefused(fmt::format(
+            "The street has no room to bend before {} at {:.0f}, {:.0f}, so nothing was moved. Drag the junction less far, or that "
+            "farther away first.",
+            PathInScene(*Ref(cut->Owner().GetInParents<RoadSegmentCreator>())), place.x, place.z));
+    }
     for (const std::string& draft : lostDrafts) Log::Information("{}", draft);
 }
 

@@ -2,7 +2,6 @@
 
 #include "city/editor/roads/DraggedSeam.h"
 #include "city/editor/roads/DraggedStreets.h"
-#include "city/editor/roads/JunctionRoom.h"
 #include "city/road/LaneRules.h"
 #include "city/road/PointerRay.h"
 #include "city/road/RoadTypes.h"
@@ -121,9 +120,9 @@ private:
     Ref<PedestrianNodeCreator> footpaths_;
     std::optional<DraggedSeam> movedSeam_;
     DraggedStreets dragged_;
-    std::vector<StreetToTurn> lostByTurns_;             // until something is dragged: another turn may bring them back
-    std::vector<std::string> lostDrafts_;               // by this drag, as lines for its designer
-    std::optional<std::vector<CutStreet>> cutStreets_;  // of the segment that is being dragged, as they were before
+    std::vector<StreetToTurn> lostByTurns_;              // until something is dragged: another turn may bring them back
+    std::vector<std::string> lostDrafts_;                // by this drag, as lines for its designer
+    std::optional<std::vector<Ref<TrafficNode>>> cuts_;  // in the streets of the segment that is being dragged
 };
 
 }  // namespace city

@@ -92,6 +92,7 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
     const bool isQuarter = std::abs(std::remainder(degrees, 90.0f)) < 1;
     if (isQuarter && junction.drawnStreet.CustomPath() && IsConnected(junction.Owner()))
         return Log::Information("A street that is joined to others can't be turned. Drag its points, or its ends.");
+    const std::vector<Ref<TrafficNode>> cuts = FindCuts(junction);
     if (!isQuarter) {
         for (TrafficNode* arm : junction.Arms()) StraightenToJunction(*arm);
     }
@@ -120,7 +121,7 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
         const auto leadsThere = [&](const TrafficNode* arm) { return NextSegmentFrom(*arm) == street.End.Get(); };
         return !street.End || std::ranges::any_of(junction.Arms(), leadsThere);
     });
-    if (!streets.empty() && !isQuarter)
+    if (!isQuarter && (!streets.empty() || FindCutOff(cuts)))
         throw ChangeRefused("The streets of this junction have no room to follow it there, so nothing was turned.");
     lostByTurns_ = std::move(streets);
     for (const StreetToTurn& street : lostByTurns_) {
