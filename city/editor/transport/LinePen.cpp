@@ -24,8 +24,10 @@ bool IsWhollyInView(const TrafficRoute& line) {
     constexpr float Widest = 300;
     Vec3 low(INFINITY), high(-INFINITY);
     for (const Ref<Path>& path : line.routes) {
-        low = glm::min(low, path->StartPosition());
-        high = glm::max(high, path->StartPosition());
+        for (const Vec3& point : path->WaypointPositions()) {
+            low = glm::min(low, point);
+            high = glm::max(high, point);
+        }
     }
     return Distance(low, high) < Widest;
 }

@@ -336,6 +336,18 @@ TEST_F(Editing, ABusGoesRoundOnTheFirstStreetOfAnEmptyScene) {
     EXPECT_EQ(ServedStops(city, /*seconds=*/120), 2u);
 }
 
+// A ring that is drawn in one go has few lanes, which may all begin close together.
+TEST_F(Editing, BusesAppearInViewOnlyOnALineThatOneSeesAsAWhole) {
+    for (const float half : {80.0f, 400.0f}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 5 * half);
+        Draw({{-half, 0, -half}, {half, 0, -half}, {half, 0, half}, {-half, 0, half}, {-half, 0, -half}});
+        LayLineFrom({0, 0, half + 2});
+        EXPECT_EQ(stage->FindFirst<TrafficPublicRoute>()->ignoreCamera, half == 80);
+        stage.reset();
+    }
+}
+
 TEST_F(Editing, OneStepBackTakesAStreetAwayThatWasLaidOverTheBeginningOfALine) {
     Open("Mine/New");
     Show({0, 0, 0}, 420);
