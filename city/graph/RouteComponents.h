@@ -45,7 +45,7 @@ enum class TrafficPublicType : int32_t { Bus, Train };
 struct TrafficPublicRouteSettings {
     int MaxVehicleCount = 0;
     float PreferredIntervalDistanceSQ = 0;  // no vehicle appears nearer than this to another of the line
-    bool IgnoreCamera = false;              // vehicles may appear in view
+    bool IgnoreCamera = false;              // vehicles may appear in view if all of the line is
     city::TrafficPublicType TrafficPublicType = city::TrafficPublicType::Bus;
     int VehicleModel = 0;  // -1: none
 };

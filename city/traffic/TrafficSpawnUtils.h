@@ -1,10 +1,14 @@
 #pragma once
 
+#include "city/core/CullComponents.h"
 #include "city/graph/PathGraph.h"
 #include "city/traffic/Components.h"
 #include "city/traffic/spawning/TrafficCarPoolPreset.h"
 #include "engine/entities/EntityManager.h"
 #include "engine/physics/Solid.h"
+
+#include <limits>
+#include <optional>
 
 namespace engine {
 class World;
@@ -26,7 +30,24 @@ struct TrafficSpawnParams {
     float SpeedLimit = 0;
 };
 
+// Where vehicles may appear now: a ring around the cull point.
+struct SpawnRange {
+    Vec3 Center{0, 0, 0};
+    bool IgnoreY = false;
+    float MinSQ = -1;
+    float MaxSQ = std::numeric_limits<float>::max();
+
+    float DistanceSquaredTo(const Vec3& place) const { return LengthSquared(IgnoreY ? Flat(place - Center) : place - Center); }
+    bool Contains(const Vec3& place) const {
+        const float distance = DistanceSquaredTo(place);
+        return distance > MinSQ && distance < MaxSQ;
+    }
+};
+
 namespace TrafficSpawnUtils {
+
+// None while nobody knows where the middle of it all is.
+std::optional<SpawnRange> FindRange(EntityManager& entities, const CullSystemConfig& culling, bool isInSight);
 
 // On its way along a path, so many metres from where that begins; beyond the end it is the end.
 TrafficSpawnParams OnPath(const PathGraph& graph, const RuntimePathDataRef& lanes, int path, float distance);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/core/CullComponents.h"
 #include "city/graph/PathGraph.h"
 #include "city/graph/RouteComponents.h"
 #include "city/transport/Components.h"
@@ -7,12 +8,15 @@
 #include "city/vehicles/Components.h"
 #include "city/vehicles/Configs.h"
 #include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
 
 #include <map>
 #include <optional>
 #include <set>
 
 namespace city {
+
+struct SpawnRange;
 
 // Keeps each line at its number of vehicles: one at a time, where nobody sees it and where there is room.
 class TrafficPublicSpawnerSystem : public System {
@@ -38,16 +42,21 @@ private:
     std::vector<PlaceOnLine> FindPlaces(Entity prefab, Entity line, std::vector<int> nodes);
     void NoteThatNoneCame(Entity line);
     Entity FindPrefab(int model);
-    bool HasRoomForWagons(Entity prefab, Entity line, int element, float distance) const;
+    // Where a vehicle of the line and its wagons may appear.
+    SpawnRange FindRange(Entity line);
+    bool HasRoomForWagons(Entity prefab, Entity line, const PlaceOnLine& head, const SpawnRange& range) const;
     Vec3 WayToStop(const CarHashEntityComponent& car) const;
-    std::vector<int> GetAvailableNodes(Entity line) const;
+    std::vector<int> GetAvailableNodes(Entity line);
+    std::vector<Vec3> VehiclesOf(Entity line);
 
     Query<const TrafficPublicRouteSettings, const TrafficPublicRouteCapacityComponent> lines_{Required};
     Query<const TrafficWayAheadComponent, const TrafficPathComponent> cars_;
+    Query<const TrafficFixedRouteLinkComponent, const LocalTransform> vehicles_;
     Singleton<PathGraph> graph_;
     Singleton<RuntimePathDataRef> pathNodes_;
     MaybeSetting<TrafficPublicSpawnerSettingsReference> config_;
     MaybeSetting<CarSharedDataConfigReference> models_;
+    MaybeSetting<CullSystemConfigReference> culling_;
     double spawnTime_ = 0;
     std::optional<int> nextSpawnIndex_;
     bool isBeforeCars_ = false;

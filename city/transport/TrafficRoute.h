@@ -94,7 +94,7 @@ public:
     Ref<VehicleDataCollection> vehicleDataCollection;  // for tools
     int maxVehicleCount = 3;
     float preferedIntervalDistance = 10;  // no vehicle appears nearer than this to another of the line
-    bool ignoreCamera = false;            // vehicles may appear in view
+    bool ignoreCamera = false;            // vehicles may appear in view if all of the line is
     TrafficPublicType trafficPublicType = TrafficPublicType::Bus;
     std::string vehicle;   // the name of its model in the collection
     int vehicleModel = 0;  // without a name: its place there, which another model may take some day; -1: none

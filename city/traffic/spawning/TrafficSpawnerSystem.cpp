@@ -25,20 +25,6 @@ namespace city {
 
 namespace {
 
-// Where cars may appear now.
-struct Range {
-    Vec3 Center{0, 0, 0};
-    bool IgnoreY = false;
-    float MinSQ = -1;
-    float MaxSQ = std::numeric_limits<float>::max();
-
-    float DistanceSquaredTo(const Vec3& place) const { return LengthSquared(IgnoreY ? Flat(place - Center) : place - Center); }
-    bool Contains(const Vec3& place) const {
-        const float distance = DistanceSquaredTo(place);
-        return distance > MinSQ && distance < MaxSQ;
-    }
-};
-
 // Of the cars that could queue on them, streets take this share and still flow.
 constexpr float FlowingShare = 0.7f;
 
@@ -51,7 +37,7 @@ float PlacesOn(const PathData& path, float spacing) {
 }
 
 // How many cars could queue on the streets within the range, one every `spacing` metres. Counting ends at `enough`.
-float CountPlaces(const PathGraph& graph, const Range& range, float spacing, float enough) {
+float CountPlaces(const PathGraph& graph, const SpawnRange& range, float spacing, float enough) {
     const float radius = std::sqrt(range.MaxSQ), inner = range.MinSQ < 0 ? -radius : std::sqrt(range.MinSQ);
     float count = 0;
     for (int index = 0; index < graph.Count() && count < enough; ++index) {
@@ -70,7 +56,8 @@ float CountPlaces(const PathGraph& graph, const Range& range, float spacing, flo
 
 // How many cars the streets do without for a line. Its vehicles can't take another way when a street is full, so they need
 // streets that flow. They keep to one lane, while cars spread over all: for each vehicle, every lane has two cars less.
-float PlacesForLine(const PathGraph& graph, const Range& range, std::span<const FixedRouteNodeElement> line, int vehicles) {
+float PlacesForLine(const PathGraph& graph, const SpawnRange& range, std::span<const FixedRouteNodeElement> line,
+                    int vehicles) {
     constexpr size_t CarsInLane = 2;
     size_t streets = 0, lanes = 0;
     for (const FixedRouteNodeElement& element : line) {
@@ -116,7 +103,7 @@ bool HasPeople(const EntityManager& entities, const RigidTransform& place, const
 // Looks for places where cars can appear, one after the other. They keep their distance to each other and to all that is there.
 class SpawnPass {
 public:
-    SpawnPass(EntityManager& entities, std::vector<Entity> nodes, const Range& range, const TrafficObstacleConfig& config,
+    SpawnPass(EntityManager& entities, std::vector<Entity> nodes, const SpawnRange& range, const TrafficObstacleConfig& config,
               float frame)
         : entities_(entities),
           config_(config),
@@ -145,7 +132,7 @@ public:
     // How many cars the streets take beside the vehicles of lines and still flow, in sight or not; exact only if that is fewer
     // than wanted.
     int Capacity(float wanted, std::span<const Entity> lines) const {
-        Range all = range_;
+        SpawnRange all = range_;
         all.MinSQ = -1;
         float forLines = 0;
         for (const Entity line : lines) {
@@ -378,7 +365,7 @@ private:
     const float minDistance_;
     const CarGrid& cars_;
     std::vector<Entity> nodes_;
-    Range range_;
+    SpawnRange range_;
     const float frame_;  // seconds
     float longestStop_ = 0;
     float spacing_ = 0;  // of cars in a queue
@@ -400,7 +387,6 @@ struct TrafficSpawnerSystem : System {
     Query<On<TrafficTag>, Absent<TrafficFixedRouteLinkComponent>, Absent<TrainTag>> cars_;  // lines count their own
     Query<On<TrafficPublicRouteSettings>> lines_;
     Query<On<TrafficTag, TrafficNodeLinkedComponent>> parked_;
-    Query<On<CullPointTag>, const LocalTransform> cullPoint_;
     Singleton<PathGraph> graph_;
     Singleton<RuntimePathDataRef> pathNodes_;
     Setting<TrafficSpawnerConfigBlobReference> spawner_;
@@ -428,7 +414,8 @@ struct TrafficSpawnerSystem : System {
         if (missing <= 0 || (!isFirst_ && Time().Elapsed < nextSpawnTime_)) return;
 
         if (!isFirst_) missing = std::min(missing, config.MaxSpawnCountByIteration);
-        const std::optional<Range> range = GetRange();
+        const bool isInSight = isFirst_ || spawnState_ == CullState::InViewOfCamera;
+        const std::optional<SpawnRange> range = TrafficSpawnUtils::FindRange(Entities(), *culling_, isInSight);
         if (allNodes_.IsEmpty() || !range) return;
         SpawnPass pass(Entities(), nodes.Snapshot(), *range, *obstacleConfig_, Time().Delta);
         const int capacity = pass.Capacity(wanted, lines_.Snapshot());
@@ -443,20 +430,19 @@ struct TrafficSpawnerSystem : System {
         nextSpawnTime_ =
             Time().Elapsed + static_cast<double>(SharedRandom().NextFloat(config.MinSpawnDelay, config.MaxSpawnDelay));
     }
-
-    // None while nobody knows where the middle of it all is.
-    std::optional<Range> GetRange() {
-        const CullSystemConfig& culling = *culling_;
-        if (!culling.HasCull) return Range();
-        if (cullPoint_.IsEmpty()) return {};
-        const bool inSight = isFirst_ || spawnState_ == CullState::InViewOfCamera;
-        return Range{.Center = Entities().Get<LocalTransform>(cullPoint_.Snapshot().front()).Position,
-                     .IgnoreY = culling.IgnoreY,
-                     .MinSQ = inSight ? -1 : culling.VisibleDistanceSQ,
-                     .MaxSQ = culling.MaxDistanceSQ};
-    }
 };
 SYSTEM(TrafficSpawnerSystem).In<SpawnerGroup>();
+
+std::optional<SpawnRange> TrafficSpawnUtils::FindRange(EntityManager& entities, const CullSystemConfig& culling,
+                                                       bool isInSight) {
+    if (!culling.HasCull) return SpawnRange();
+    const std::vector<Entity> cullPoints = Query<On<CullPointTag>, const LocalTransform>(entities).Snapshot();
+    if (cullPoints.empty()) return {};
+    return SpawnRange{.Center = entities.Get<LocalTransform>(cullPoints.front()).Position,
+                      .IgnoreY = culling.IgnoreY,
+                      .MinSQ = isInSight ? -1 : culling.VisibleDistanceSQ,
+                      .MaxSQ = culling.MaxDistanceSQ};
+}
 
 bool TrafficSpawnUtils::HasRoom(World& world, const Vec3& size, int path, float distance) {
     EntityManager& entities = world.Entities();

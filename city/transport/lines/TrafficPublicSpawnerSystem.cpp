@@ -43,6 +43,23 @@ float PlaceAt(const PathGraph& graph, const FixedRouteNodeElement& element, cons
     return std::max(Tracks::DistanceAlong(graph, element.PathKey, waypoint, element.Position), size.z / 2);
 }
 
+// Whether so many metres of the way behind a place lead over a crossing, of people too. Whoever appears there has not waited
+// for the others.
+bool LeadsOverCrossing(const EntityManager& entities, Tracks::Behind place, float length) {
+    constexpr float Step = 2;  // metres
+    const PathGraph& graph = entities.Single<PathGraph>();
+    for (; length > 0; length -= Step) {
+        const int path = place.Path;
+        const PathData& data = graph.GetPathData(path);
+        if (data.HasOption(PathOptions::EnterOfCrossroad) || data.IntersectedCount > 0) return true;
+        if (!Tracks::GoBack(entities, place, Step)) return false;
+        const Entity start = entities.Single<RuntimePathDataRef>().TryToGetSourceNode(path);
+        const auto* lane = entities.TryGet<const TrafficNodeSettingsComponent>(start);
+        if (place.Path != path && lane && lane->HasCrosswalk) return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 void JoinLine(EntityManager& entities, Entity vehicle, Entity line, int nextElement, float now) {
@@ -146,19 +163,43 @@ std::vector<TrafficPublicSpawnerSystem::PlaceOnLine> TrafficPublicSpawnerSystem:
     }
 
     std::erase_if(nodes, [&](int i) { return !canBegin(i); });
-    const bool isTrain = Tracks::CarsOf(Entities(), prefab).size() > 1;
+    const SpawnRange range = FindRange(line);
+    const bool isTrain = IsTrain(line);
+    const std::vector<Vec3> others = isTrain ? VehiclesOf(line) : std::vector<Vec3>();
+    const float intervalSQ = Entities().Get<TrafficPublicRouteSettings>(line).PreferredIntervalDistanceSQ;
+    const auto isFree = [&](const Vec3& place) {
+        return range.Contains(place) &&
+               std::ranges::none_of(others, [&](const Vec3& other) { return DistanceSquared(place, other) < intervalSQ; });
+    };
     std::vector<PlaceOnLine> places;
     for (const int i : nodes) {
         const int path = route[i].PathKey;
         const float first = PlaceAt(*graph_, route[i], size);
-        const bool isFreeToEnd = isTrain && std::ranges::count(nodes, (i + 1) % length) > 0;
-        const float last = isFreeToEnd ? std::max(graph_->GetPathData(path).PathLength - size.z / 2, first) : first;
+        const float last = isTrain ? std::max(graph_->GetPathData(path).PathLength - size.z / 2, first) : first;
         for (float distance = first; distance <= last; distance += Step) {
-            if (TrafficSpawnUtils::HasRoom(GetWorld(), size, path, distance) && HasRoomForWagons(prefab, line, i, distance))
+            if (isFree(graph_->GetPositionOnRoad(path, distance).Position) &&
+                TrafficSpawnUtils::HasRoom(GetWorld(), size, path, distance) &&
+                HasRoomForWagons(prefab, line, {i, distance}, range))
                 places.push_back({i, distance});
         }
     }
     return places;
+}
+
+// A lane may begin out of view and lead through it, so each place counts by itself. A line that may use those in view does so
+// before anybody looks, and later only if it has no others.
+SpawnRange TrafficPublicSpawnerSystem::FindRange(Entity line) {
+    if (!culling_) return {};
+    SpawnRange range = TrafficSpawnUtils::FindRange(Entities(), *culling_, /*isInSight=*/false).value_or(SpawnRange());
+    const auto leadsOutOfView = [&](const FixedRouteNodeElement& element) {
+        return graph_->Exist(element.PathKey) &&
+               std::ranges::any_of(graph_->GetRouteNodes(element.PathKey),
+                                   [&](const RouteNodeData& node) { return range.Contains(node.Position); });
+    };
+    const bool mayBeSeen = isBeforeCars_ || (Entities().Get<TrafficPublicRouteSettings>(line).IgnoreCamera &&
+                                             std::ranges::none_of(Entities().Get<FixedRouteNodeElement>(line), leadsOutOfView));
+    if (mayBeSeen) range.MinSQ = -1;
+    return range;
 }
 
 // Says so after a while. Where a part of the line is too far away to live, they may come later.
@@ -178,8 +219,8 @@ void TrafficPublicSpawnerSystem::NoteThatNoneCame(Entity line) {
     toldLines_.insert(line);
     const auto& settings = Entities().Get<TrafficPublicRouteSettings>(line);
     Log::Warning(
-        "Only {} of {} vehicles have found room on the line at {:.0f}, {:.0f}. Each needs a free piece of it, {:.0f} m from the "
-        "others and out of view unless \"Ignore camera\" is on.",
+        "Only {} of {} vehicles have found room on the line at {:.0f}, {:.0f}. Each needs a free piece of it between two "
+        "crossings, {:.0f} m from the others and out of view unless \"Ignore camera\" is on.",
         Entities().Get<TrafficPublicRouteCapacityComponent>(line).CurrentVehicleCount, settings.MaxVehicleCount,
         route[0].Position.x, route[0].Position.z, std::sqrt(settings.PreferredIntervalDistanceSQ));
 }
@@ -193,7 +234,8 @@ Vec3 TrafficPublicSpawnerSystem::WayToStop(const CarHashEntityComponent& car) co
 }
 
 // They will stand behind the head, on the way that it has come.
-bool TrafficPublicSpawnerSystem::HasRoomForWagons(Entity prefab, Entity line, int element, float distance) const {
+bool TrafficPublicSpawnerSystem::HasRoomForWagons(Entity prefab, Entity line, const PlaceOnLine& head,
+                                                  const SpawnRange& range) const {
     constexpr float LongestStop = 100;  // metres
     const EntityManager& entities = Entities();
     const std::vector<Entity> cars = Tracks::CarsOf(entities, prefab);
@@ -201,14 +243,18 @@ bool TrafficPublicSpawnerSystem::HasRoomForWagons(Entity prefab, Entity line, in
     const CarGrid& others = *entities.Single<CarHashMap>().Cars;
     const auto length = static_cast<int>(entities.Get<FixedRouteNodeElement>(line).size());
     const auto sizeOf = [&](Entity car) { return entities.Get<BoundsComponent>(car).Size; };
-    Tracks::Behind place{entities.Get<FixedRouteNodeElement>(line)[element].PathKey,
-                         distance,
-                         {line, (element + 1) % length, /*LoopPath=*/true, length}};
+    Tracks::Behind place{entities.Get<FixedRouteNodeElement>(line)[head.Element].PathKey,
+                         head.Distance,
+                         {line, (head.Element + 1) % length, /*LoopPath=*/true, length}};
     for (size_t i = 1; i < cars.size(); ++i) {
         const Vec3 size = sizeOf(cars[i]);
-        const float gap = entities.Get<TrainDataComponent>(prefab).WagonOffset;
-        if (!Tracks::GoBack(entities, place, (sizeOf(cars[i - 1]).z + size.z) / 2 + gap)) return true;  // it ends there
+        const float toNext = (sizeOf(cars[i - 1]).z + size.z) / 2 + entities.Get<TrainDataComponent>(prefab).WagonOffset;
+        const Tracks::Behind before = place;
+        if (!Tracks::GoBack(entities, place, toNext)) return true;  // it ends there
         const PositionOnRoad at = graph_->GetPositionOnRoad(place.Path, place.Distance);
+        if (!range.Contains(at.Position) || LeadsOverCrossing(entities, before, toNext + size.z / 2) ||
+            TrafficSpawnUtils::IsCovered(entities, {at.Position, LookRotation(at.Direction)}, size))
+            return false;
         const ObstacleLayout ground(at.Position, LookRotation(at.Direction), size * 0.5f);
         const float reach = (size.z + LongestCar) / 2 + LongestStop;
         const bool isTaken = others.Near(at.Position, reach, [&](const CarHashEntityComponent& other) {
@@ -242,10 +288,25 @@ Entity TrafficPublicSpawnerSystem::FindPrefab(int model) {
     return {};
 }
 
-std::vector<int> TrafficPublicSpawnerSystem::GetAvailableNodes(Entity line) const {
+std::vector<Vec3> TrafficPublicSpawnerSystem::VehiclesOf(Entity line) {
+    std::vector<Vec3> places;
+    vehicles_.Each([&](const TrafficFixedRouteLinkComponent& link, const LocalTransform& at) {
+        if (link.RouteEntity == line) places.push_back(at.Position);
+    });
+    return places;
+}
+
+// A train may appear far along a lane, whoever sees or holds the start of that.
+std::vector<int> TrafficPublicSpawnerSystem::GetAvailableNodes(Entity line) {
     std::vector<int> nodes;
     const auto route = Entities().Get<FixedRouteNodeElement>(line);
+    const bool isTrain = IsTrain(line);
     for (int i = 0; i < std::ssize(route); ++i) {
+        if (isTrain) {
+            const auto* lane = Entities().TryGet<const TrafficNodeSettingsComponent>(route[i].TrafficNodeEntity);
+            if (lane && lane->ChanceToSpawn > 0) nodes.push_back(i);
+            continue;
+        }
         if (!route[i].IsAvailable) continue;
         const auto* cull = Entities().TryGet<CullStateComponent>(route[i].TrafficNodeEntity);
         const auto* watched = Entities().TryGet<TrafficNodeAvailableComponent>(route[i].TrafficNodeEntity);

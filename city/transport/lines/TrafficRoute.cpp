@@ -48,7 +48,7 @@ COMPONENT(TrafficPublicRoute) {
         .Range(0, 10000)
         .Unit("m")
         .Help("No vehicle appears nearer than this to another of the line");
-    field("ignoreCamera", &T::ignoreCamera).Help("Vehicles may appear in view");
+    field("ignoreCamera", &T::ignoreCamera).Help("Vehicles may appear in view if all of the line is");
     field("trafficPublicType", &T::trafficPublicType);
     field("vehicle", &T::vehicle).Help("The name of its model in the collection of vehicles");
     field("vehicleModel", &T::vehicleModel)

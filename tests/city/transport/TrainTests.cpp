@@ -176,6 +176,36 @@ TEST(Trains, ComeWhereverThereIsRoomAndElseALineSaysSo) {
     EXPECT_EQ(city.Figures().Overlaps, 0);
 }
 
+// One looks at the middle of a long track, whose ends are out of view. A street crosses the line, and somebody is on the rails.
+TEST(Trains, AppearWhereNobodySeesThemAndNothingIsInTheirWay) {
+    TestLines city;
+    const int before = city.Roads.Path({{-250, 0, 0}, {-10, 0, 0}}), crossing = city.Roads.Path({{-10, 0, 0}, {10, 0, 0}}),
+              after = city.Roads.Path({{10, 0, 0}, {350, 0, 0}}),
+              back = city.Roads.Path({{350, 0, 0}, {350, 0, 900}, {-250, 0, 900}, {-250, 0, 0}});
+    city.Roads.Path({{0, 0, -50}, {0, 0, 50}});
+    city.Roads.Build();
+    const Vec3 viewer(180, 0, 0), walker(-100, 0, 0);
+    city.Config<CullSystemConfigReference>(CullSystemConfig{.MaxDistanceSQ = 400 * 400, .VisibleDistanceSQ = 120 * 120});
+    city.Entities.Create(CullPointTag(), LocalTransform{viewer});
+    city.Entities.Create(NpcTypeComponent(), LocalTransform{walker});
+    const Entity line = city.Line({before, crossing, after, back}, TestLines::Train);
+    city.World.CreateSystem<TrafficPublicSpawnerSystem>();
+    for (int round = 0; round < 20; ++round) {
+        city.RunUntil([&] { return city.CountOf(line) == 1; }, 10);
+        const std::vector<Entity> heads = Query<On<TrainParentTag>>(city.Entities).Snapshot();
+        ASSERT_EQ(heads.size(), 1u);
+        for (const Entity car : Tracks::CarsOf(city.Entities, heads[0])) {
+            const Vec3 place = city.Position(car);
+            EXPECT_GT(Distance(place, viewer), 119);
+            EXPECT_LT(Distance(place, viewer), 401);
+            EXPECT_GT(Distance(place, walker), 5);
+            EXPECT_NE(city.PathOf(car), crossing);
+        }
+        city.Entities.Destroy(heads[0]);
+        city.Run(0.1f);
+    }
+}
+
 TEST(Trains, TakeTheirPlacesBeforeBusesAndCarsAppear) {
     Bend city;
     const Entity buses = city.LineOf(Bend::Bus),
