@@ -79,9 +79,13 @@ void DraggedStreets::LeadBack(RoadSegmentPlacer& placer) {
     for (const auto& [street, course, before] : inHand_) {
         const bool wasDragged = !AreAlike(course.Drawn, course.Now);
         const std::array endsMoved{course.FirstEndMoved, course.LastEndMoved};
-        const auto isNear = [](const Vec3& offset) { return Length(offset) < Near && std::abs(offset.y) < 0.01f; };
-        if (!street || street->drawnStreet.Line().empty() || !wasDragged || !std::ranges::all_of(endsMoved, isNear)) continue;
+        if (!street || street->drawnStreet.Line().empty() || !wasDragged) continue;
         const bool isParked = street->HasParkingPlaces();  // what lies before its places is led to a junction anew later
+        // Led on from the bends of a drag before, it would find no room behind its places where it had some as it was drawn.
+        const auto canBendAnew = [&](const Vec3& offset) {
+            return (isParked || Length(offset) < Near) && std::abs(offset.y) < 0.01f;
+        };
+        if (!std::ranges::all_of(endsMoved, canBendAnew)) continue;
         const bool comesAlong = !isParked && IsShortDeadEnd(*street, PathHelper::LengthOf(course.Drawn));
         std::vector<Vec3> line = course.Drawn;
         for (Vec3& point : line) point += course.Moved + (comesAlong ? endsMoved[0] + endsMoved[1] : Zero);

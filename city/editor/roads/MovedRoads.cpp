@@ -169,8 +169,9 @@ std::vector<TrafficNode*> RoadTools::StreetEndsBefore(const RoadSegmentCreator& 
     std::vector<TrafficNode*> ends;
     for (const TrafficNode* arm : segment.Arms()) {
         const std::optional<DrawnEnd> end = DrawnEnd::Of(NeighbourOf(*arm));
-        if (end && !end->Street().drawnStreet.joinsLanes &&
-            Distance(end->Node().Owner().Position(), arm->Owner().Position()) < Reach)
+        if (!end || end->Street().drawnStreet.joinsLanes) continue;
+        // A street with parking places stays behind until the segment is let go, however far that is dragged.
+        if (end->Street().HasParkingPlaces() || Distance(end->Node().Owner().Position(), arm->Owner().Position()) < Reach)
             ends.push_back(&end->Node());
     }
     return ends;

@@ -506,10 +506,14 @@ TEST_F(Editing, AStreetWithParkingPlacesIsAsItWasDrawnWhenItsJunctionIsBack) {
         return stage->FindFirst<ParkingLineBuilder>()->Owner().Get<RoadSegmentCreator>()->drawnStreet.Line();
     };
     const std::vector<Vec3> before = line();
-    Drag({-20, 0, -95}, {-20, 0, -80});
-    EXPECT_NE(line().size(), before.size());
-    Drag({-20, 0, -80}, {-20, 0, -95});
-    ExpectAlike(line(), before, /*tolerance=*/0.02f);
+    const Vec3 start(-20, 0, -95);
+    Vec3 place = start;
+    for (const Vec3& next : {Vec3(-20, 0, -80), start, Vec3(40, 0, -50), Vec3(10, 0, -73), start}) {
+        SCOPED_TRACE(fmt::format("to {}, {}", next.x, next.z));
+        Drag(std::exchange(place, next), next);
+        if (next == start) ExpectAlike(line(), before, /*tolerance=*/0.02f);
+        else EXPECT_NE(line().size(), before.size());
+    }
     EXPECT_EQ(stage->FindFirst<ParkingLineBuilder>()->lineDatas.at(0).LineData.size(), 4u);
 }
 
