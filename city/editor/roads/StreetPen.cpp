@@ -369,10 +369,21 @@ void StreetPen::TakeLanesOfOpenEnd() {
     }
 }
 
+// A street that is drawn on from the end of another one has the same rules.
+static void TakeRules(const DrawnEnd& end, const TrafficNode& joined) {
+    const std::optional<DrawnEnd> before = DrawnEnd::Of(&joined);
+    if (!before) return;
+    end.Street().straightRoadPathSpeedLimit = before->Street().straightRoadPathSpeedLimit;
+    end.Street().straightRoadPriority = before->Street().straightRoadPriority;
+    LaneRules(before->Far().Node(), joined).GiveTo({&end.Node(), &end.Far().Node()});
+}
+
 void StreetPen::EndWhole(RoadTools& tools, std::span<const Vec3> clicked) {
     const std::vector<Vec3> corners = PathHelper::ControlPoints(*street_->drawnStreet.CustomPath());
     const auto joined = std::pair(startsAt_, endsAt_);
     const std::tuple<int, float, float, bool, bool> lanes = street_->LaneSettings();
+    const std::tuple<float, int, bool, float> limits = street_->LimitsAndFootpaths();
+    const LaneRules rules(*street_->TryToGetNode(0), *street_->TryToGetNode(1));
     std::vector<MovedEnd> moved = MeetOthersAtCorners();
     TakeLanesOfOpenEnd();
     std::ranges::copy(LeadFromOthers(PathHelper::ControlPoints(*street_->drawnStreet.CustomPath())), std::back_inserter(moved));
@@ -382,6 +393,9 @@ void StreetPen::EndWhole(RoadTools& tools, std::span<const Vec3> clicked) {
         street_->drawnStreet.RoundCustomPath();
         saidOfBends = capture.Lines();
     }
+    // Before anybody asks for room: only streets for the same vehicles go on into each other, such as the tracks of a railway.
+    if (const TrafficNode* joined = startsAt_ ? startsAt_.Get() : endsAt_.Get(); joined && !continues_)
+        TakeRules(DrawnEnd::BothOf(*street_)[startsAt_ ? 0 : 1], *joined);
     std::string fault = FindFault(*street_);
     if (fault.empty()) {
         for (const LogLine& line : saidOfBends) Log::Write(line.Level, line.Text);
@@ -390,8 +404,10 @@ void StreetPen::EndWhole(RoadTools& tools, std::span<const Vec3> clicked) {
     wasRefused_ = hasBeenRefused_ = true;
     std::tie(startsAt_, endsAt_) = joined;
     street_->LaneSettings() = lanes;
+    street_->LimitsAndFootpaths() = limits;
     street_->Recalculate();
     street_->drawnStreet.SetCustomPath(corners);
+    rules.GiveTo({street_->TryToGetNode(0), street_->TryToGetNode(1)});
     for (const auto& [node, before, rotation] : moved | std::views::reverse)
         node->Owner().GetInParents<RoadSegmentCreator>()->MoveTrafficNode(*node, before, rotation);
     TellOfFault(std::move(fault), *street_, clicked);
@@ -447,21 +463,10 @@ void StreetPen::JoinEnds(RoadTools& tools) {
     if (isDirect && !LeadStreetAnew(*joined[0], tools.Placer())) LeadStreetAnew(*joined[1], tools.Placer());
 }
 
-// A street that is drawn on from the end of another one has the same rules.
-static void TakeRules(const DrawnEnd& end, const TrafficNode& joined) {
-    const std::optional<DrawnEnd> before = DrawnEnd::Of(&joined);
-    if (!before) return;
-    end.Street().straightRoadPathSpeedLimit = before->Street().straightRoadPathSpeedLimit;
-    end.Street().straightRoadPriority = before->Street().straightRoadPriority;
-    LaneRules(before->Far().Node(), joined).GiveTo({&end.Node(), &end.Far().Node()});
-}
-
 void StreetPen::Finish(RoadTools& tools) {
     isDrawing_ = false;
     const bool joinsTwo = startsAt_ && endsAt_;
     if (joinsTwo) JoinEnds(tools);
-    if (const TrafficNode* joined = startsAt_ ? startsAt_.Get() : endsAt_.Get(); joined && street_ && !continues_)
-        TakeRules(DrawnEnd::BothOf(*street_)[startsAt_ ? 0 : 1], *joined);
     if (street_ && joinsTwo && TurnAgainstClock(*street_)) tools.AfterChange(*street_, "shouldRevertDirection");
     // Where a junction was removed, a street across joins its halves over the gap. Connected before it has its new junction, it
     // would be parted by an end that lies in that gap. Before a ring has its junctions, ends inside it that face each other

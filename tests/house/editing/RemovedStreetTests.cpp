@@ -6,14 +6,20 @@
 namespace city {
 namespace {
 
-TEST_F(Editing, ACrossingOfAOneWayStreetThatWasRemovedCanBeDrawnAgain) {
-    for (const float from : {18.0f, -18.0f}) {
+TEST_F(Editing, ACrossingOfAOneWayStreetOrARailwayThatWasRemovedCanBeDrawnAgain) {
+    const TrafficGroupMask trams{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::Tram};
+    for (const auto& [from, isRailway] : {std::pair(18.0f, false), {-18.0f, false}, {18.0f, true}, {-18.0f, true}}) {
+        SCOPED_TRACE(fmt::format("from {}, railway {}", from, isRailway));
         Open("Mine/New");
         Show({0, 0, 0}, 400);
         Draw({{-100, 0, 0}, {100, 0, 0}});
         Do("press Escape\nclick \"Draw a street\"");
         for (const float z : {80.0f, -80.0f}) Click({0, 0, z});
         Do("click \"One way\"\npress Return\npress Escape");
+        for (RoadSegmentCreator* street : stage->FindAll<RoadSegmentCreator>()) {
+            if (!isRailway || !street->drawnStreet.oneWay) continue;
+            for (Path* track : street->Owner().GetAllInChildren<Path>()) track->trafficGroupMask = trams;
+        }
         Click({0, 0, 0});
         Do("press Delete");
         ASSERT_EQ(stage->FindAll<RoadSegment>().size(), 4u);
