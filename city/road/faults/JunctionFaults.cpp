@@ -26,17 +26,18 @@ static void WarnOfNarrowLanes(const RoadSegmentCreator& segment) {
 }
 
 // Its crosswalks and turning lanes lie upon each other.
-static void WarnOfSmallJunction(const RoadSegmentCreator& segment) {
+static bool WarnOfSmallJunction(const RoadSegmentCreator& segment) {
     constexpr float Most = 2, MostInBend = 4.5f;  // metres; in a bend, crosswalks keep clear of the lanes up to there
     const std::vector<TrafficNode*> arms = segment.Arms();
     const auto lacksRoom = [&](const TrafficNode* arm) {
         return segment.RoomThatLacksAt(*arm, /*inBend=*/false) > Most || segment.RoomThatLacksAt(*arm) > MostInBend;
     };
-    if (arms.size() < 3 || std::ranges::none_of(arms, lacksRoom)) return;
+    if (arms.size() < 3 || std::ranges::none_of(arms, lacksRoom)) return false;
     const Vec3 place = segment.Owner().Position();
     Log::Warning(
         "{} is too small for its lanes at {:.0f}, {:.0f}, and cars get stuck there. Pick it, and \"Make room for lanes\".",
         PathInScene(segment), place.x, place.z);
+    return true;
 }
 
 // People wait on top of each other in the corner between its arms, and the ways of its streets run side by side.
@@ -138,12 +139,12 @@ static void WarnOfPausesInJunction(const RoadSegmentCreator& junction) {
 
 void WarnOfJunction(const RoadSegmentCreator& segment) {
     WarnOfNarrowLanes(segment);
-    WarnOfSmallJunction(segment);
+    const bool isSmall = WarnOfSmallJunction(segment);
     WarnOfSharpCorner(segment);
     WarnOfTightCorner(segment);
     WarnOfPausesInJunction(segment);
     WarnOfPeopleOnLanes(segment);
-    WarnOfPeopleOnNextArm(segment);
+    if (!isSmall) WarnOfPeopleOnNextArm(segment);  // with more room, they wait beside its lanes
 }
 
 // Who comes from a street of several lanes may get onto the inner lane of a ring, and finds no room to leave that.
