@@ -92,6 +92,10 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
     const bool isQuarter = std::abs(std::remainder(degrees, 90.0f)) < 1;
     if (isQuarter && junction.drawnStreet.CustomPath() && IsConnected(junction.Owner()))
         return Log::Information("A street that is joined to others can't be turned. Drag its points, or its ends.");
+    if (isQuarter && junction.isOnRoundabout) {
+        return Log::Information(
+            "A junction of a roundabout can't be turned: its ring would be open. Drag it, or its side street.");
+    }
     const std::vector<Ref<TrafficNode>> cuts = FindCuts(junction);
     if (!isQuarter) {
         for (TrafficNode* arm : junction.Arms()) StraightenToJunction(*arm);

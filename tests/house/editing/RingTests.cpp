@@ -187,17 +187,20 @@ TEST_F(Editing, ARingWithAStopTakesSideStreetsWhereItWasClosed) {
     EXPECT_EQ((*std::ranges::find_if(nodes, IsStop))->GetAnyPath(/*external=*/true)->trafficGroupMask, buses);
 }
 
-TEST_F(Editing, ARoundaboutStaysClosedWhenAStreetJoinsIt) {
+TEST_F(Editing, ARoundaboutStaysClosedWhenAStreetJoinsItAndItsJunctionIsTurned) {
     Open("Mine/New");
     Show({0, 0, 0}, 300);
     Do("click \"Draw a street\"");
     for (int i = 0; i <= 10; ++i) Click(AngleAxis(36.0f * static_cast<float>(i % 10), Up) * Vec3(0, 0, 45));
     Do("click \"One way\"\npress Escape\nclick \"Draw a street\"");
     for (const float z : {45.0f, 110.0f}) Click({0, 0, z});
-    Do("press Return");
+    Do("press Return\npress Escape");
+    Click({0, 0, 45});
+    Do("press T");
     int open = 0;
     for (const TrafficNode* node : stage->FindAll<TrafficNode>()) open += !NeighbourOf(*node);
     EXPECT_EQ(open, 1) << "the end of the side street";
+    EXPECT_TRUE(log.Contains("can't be turned"));
     EXPECT_FALSE(log.Contains("no room for its bends"));
 }
 
