@@ -148,6 +148,7 @@ LinesInChange::LinesInChange(const Stage& stage) {
     for (TrafficPublicRoute* line : stage.FindAll<TrafficPublicRoute>()) {
         line->RememberCourse();
         Line& before = before_.emplace_back(*line);
+        before.Waymarks = line->waymarks.size();
         if (!line->IsWhole()) continue;
         before.Paths = line->routes;
         before.Length = line->Length();
@@ -177,7 +178,7 @@ static bool IsSameRing(std::span<const Ref<Path>> ring, std::span<const Ref<Path
 void LinesInChange::Mend() const {
     for (const Line& before : before_) {
         TrafficPublicRoute* line = before.Route.Get();
-        if (!line) continue;
+        if (!line || line->waymarks.size() != before.Waymarks) continue;  // its designer has just led it there
         line->MoveWaymarks();
         if (line->waymarks.empty() || (line->IsWhole() && !line->HasStreetBack())) {
             if (!before.Paths.empty() && line->IsWhole() && StopsOf(*line) != before.Stops) Tell(before);

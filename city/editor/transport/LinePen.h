@@ -36,6 +36,7 @@ private:
         std::vector<Ref<Path>> Paths;  // none: it stands still
         float Length = 0;
         ptrdiff_t Stops = 0;
+        size_t Waymarks = 0;
         std::vector<Ref<const RoadSegment>> Others;  // which it does not use
 
         bool GoesRound() const;  // now

@@ -100,6 +100,19 @@ TEST_F(Editing, ALineKeepsItsStreetsWhenOthersAreLaid) {
     }
 }
 
+TEST_F(Editing, ALineIsLedThroughAnotherStreetWithoutAWarning) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 300);
+    Click({60, 0, -122});
+    Do("click \"Add a stop here\"\npress Escape\npress Escape");
+    Click({-60, 0, 122});
+    Do("click \"Line from here\"");
+    Click({60, 0, -122});
+    EXPECT_EQ(stage->FindFirst<TrafficPublicRoute>()->waymarks.size(), 2u);
+    EXPECT_TRUE(log.Contains("1 stop"));
+    EXPECT_FALSE(log.Contains("goes another way"));
+}
+
 TEST_F(Editing, ALineGoesWhereItsJunctionIsDragged) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 420);
