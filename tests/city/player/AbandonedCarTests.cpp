@@ -365,11 +365,7 @@ TEST(PlayerCars, LeftAslantOnTheLineInTheMiddleArePassedOneAtATime) {
     for (const auto& [world, left, model] : cases) {
         SCOPED_TRACE(fmt::format("world {}, {} m aside, {} degrees", static_cast<int>(world), left.Aside, left.Degrees));
         LeftCarScene scene(world, 0);
-        const int street = scene.FindStreet();
-        const float middle = scene.Graph.GetPathData(street).PathLength / 2;
-        const PositionOnRoad at = scene.Graph.GetPositionOnRoad(street, middle);
-        scene.LeaveCar(at, left);
-        scene.PutAt(scene.Beside(at, 14));
+        const auto [street, middle, at] = scene.LeaveCarInStreet(left);
         const Entity one = scene.SendCar(street, middle - 25, model),
                      other = scene.SendCar(scene.Graph.GetPathData(street).OncomingLane, middle - 25, model);
         const auto havePassed = [&] { return scene.MetresPast(at, one) > 8 && scene.MetresPast(at, other) < -8; };
@@ -423,11 +419,7 @@ TEST(PlayerCars, LeftAcrossMoreThanALaneArePassedOverTheKerb) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         SCOPED_TRACE(static_cast<int>(world));
         LeftCarScene scene(world, 0);
-        const int street = scene.FindStreet();
-        const float middle = scene.Graph.GetPathData(street).PathLength / 2;
-        const PositionOnRoad at = scene.Graph.GetPositionOnRoad(street, middle);
-        scene.LeaveCar(at, {.Aside = 0.5f, .Degrees = 61, .Model = scene.Lorry()});
-        scene.PutAt(scene.Beside(at, 14));
+        const auto [street, middle, at] = scene.LeaveCarInStreet({.Aside = 0.5f, .Degrees = 61, .Model = scene.Lorry()});
         const Entity one = scene.SendCar(street, middle - 25, Lorry),
                      other = scene.SendCar(scene.Graph.GetPathData(street).OncomingLane, middle - 25, Lorry);
         bool hasOnePassed = false, hasOtherPassed = false;
@@ -445,11 +437,7 @@ TEST(PlayerCars, LeftAcrossAStreetArePassedUpToAQueue) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         SCOPED_TRACE(static_cast<int>(world));
         LeftCarScene scene(world, 0);
-        const int street = scene.FindStreet();
-        const float middle = scene.Graph.GetPathData(street).PathLength / 2;
-        const PositionOnRoad at = scene.Graph.GetPositionOnRoad(street, middle);
-        scene.LeaveCar(at, {.Aside = 2, .Degrees = 75, .Model = scene.Lorry()});
-        scene.PutAt(scene.Beside(at, 14));
+        const auto [street, middle, at] = scene.LeaveCarInStreet({.Aside = 2, .Degrees = 75, .Model = scene.Lorry()});
         scene.SetTopSpeed(scene.SendCar(street, middle + 12), 0);
         const Entity car = scene.SendCar(street, middle - 25);
         EXPECT_TRUE(scene.RunUntil(60, [&] { return scene.MetresPast(at, car) > 5; }));
@@ -482,11 +470,7 @@ TEST(PlayerCars, LeftAcrossTheOncomingLaneArePassedByABus) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         SCOPED_TRACE(static_cast<int>(world));
         LeftCarScene scene(world, 0);
-        const int street = scene.FindStreet();
-        const float middle = scene.Graph.GetPathData(street).PathLength / 2;
-        const PositionOnRoad at = scene.Graph.GetPositionOnRoad(street, middle);
-        scene.LeaveCar(at, {.Aside = -4.5f, .Degrees = 93, .Model = scene.Lorry()});
-        scene.PutAt(scene.Beside(at, 14));
+        const auto [street, middle, at] = scene.LeaveCarInStreet({.Aside = -4.5f, .Degrees = 93, .Model = scene.Lorry()});
         const Entity bus = scene.SendCar(street, middle - 25, Bus);
         EXPECT_TRUE(scene.RunUntil(60, [&] { return scene.MetresPast(at, bus) > 10; }));
         EXPECT_EQ(scene.Figures().Overlaps, 0);
