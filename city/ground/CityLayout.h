@@ -157,13 +157,12 @@ enum class Furnished : uint8_t { Yes, No };
 
 // The ground of a city whose roads have slopes.
 struct Terrain {
-    std::vector<PhysicsShape> Firm;       // tile by tile, since cars drive only on a few
-    PhysicsShape Bridges;                 // their undersides and parapets, which hide who is below
-    float Sea = 0;                        // no ground is lower
-    std::function<float(Vec2)> HeightAt;  // the lowest one, where there are bridges
-    std::function<float(const Vec3&)>
-        HeightUnder;                      // the ground or the bridge that carries somebody with their feet about there
-    std::function<bool(Vec2)> HasBridge;  // whether a road lies above that one
+    std::vector<PhysicsShape> Firm;                 // tile by tile, since cars drive only on a few
+    PhysicsShape Bridges;                           // their undersides and parapets, which hide who is below
+    float Sea = 0;                                  // no ground is lower
+    std::function<float(Vec2)> HeightAt;            // the lowest one, where there are bridges
+    std::function<float(const Vec3&)> HeightUnder;  // the ground or the bridge that carries whose feet are about there
+    std::function<bool(Vec2)> HasBridge;            // whether a road lies above that one
     std::function<std::vector<Mesh>()> MakeMeshes;  // for who sees it
 };
 
