@@ -97,9 +97,7 @@ struct Part {
     bool IsEntered = false, IsLeft = false;
 };
 
-bool IsForCars(const Path& path) {
-    return (path.trafficGroupMask.GetValue() & TrafficGroupType::Default) != TrafficGroupType{};
-}
+bool IsForCars(const Path& path) { return HasAny(path.TrafficGroup(), TrafficGroupType::Default) && !JoinsClosedLane(path); }
 
 // Cars that leave by them find every way on closed sooner or later, as at a railway, so none drive there.
 std::vector<bool> FindClosedAhead(const std::vector<Exit>& exits) {
@@ -125,7 +123,9 @@ void WarnOfStreetsClosedAhead(const std::vector<Exit>& exits) {
         for (const Path* lane : isClosed[i] ? exits[i].Paths : std::vector<const Path*>()) {
             const auto* segment = lane->Owner().GetInParents<RoadSegmentCreator>();
             const bool isStreet = lane->IsExternal() || (segment && segment->Arms().size() == 2);
-            if (!isStreet || !IsForCars(*lane) || lane->GetPathLength() < Shortest) continue;
+            if (!isStreet || !IsForCars(*lane) || IsParkingPlace(lane->connectedTrafficNode.Get()) ||
+                lane->GetPathLength() < Shortest)
+                continue;
             const SceneObject& street = segment ? segment->Owner() : lane->Owner();
             if (!named.insert(&street).second) continue;
             const Vec3 place = lane->GetMiddlePosition();

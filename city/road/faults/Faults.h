@@ -8,6 +8,7 @@
 // calls them all.
 namespace city {
 
+class Path;
 class RoadSegmentCreator;
 struct StreetCrossing;
 
@@ -27,6 +28,7 @@ void WarnOfLostLanes(const TrafficNode& node);
 
 void WarnOfJunction(const RoadSegmentCreator& segment);
 
+bool JoinsClosedLane(const Path& path);  // as from a parking place beside a bus lane
 void WarnOfParkingOnRoad(const TrafficNode& node);
 void WarnOfParkingPlaces(const RoadSegmentCreator& street);
 

@@ -2,6 +2,7 @@
 
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/RoadSegmentCreator.h"
+#include "city/road/TrafficNodeExtension.h"
 #include "engine/base/Log.h"
 #include "engine/scene/PathInScene.h"
 
@@ -40,7 +41,35 @@ static void WarnOfPlacesInOthers(const ParkingLineBuilder& parking) {
         PathInScene(*place), at.x, at.z);
 }
 
+bool JoinsClosedLane(const Path& path) {
+    const Path* lane = path.pathConnectionType == PathConnectionType::PathPoint ? path.connectedPath.Get() : nullptr;
+    return lane && !HasAny(lane->TrafficGroup(), TrafficGroupType::Default);
+}
+
+static bool IsBesideClosedLane(const TrafficNode& place) {
+    bool found = false;
+    const auto look = [&](const Path& wayOut) {
+        found |= HasAny(wayOut.TrafficGroup(), TrafficGroupType::Default) && JoinsClosedLane(wayOut);
+    };
+    TrafficNodeExtension::IterateAllPaths(place, look, /*includeExternal=*/true);
+    return found;
+}
+
+static void WarnOfClosedPlaces(const RoadSegmentCreator& street) {
+    const auto isClosed = [&](const Ref<TrafficNode>& node) {
+        return node && street.IsParkingPlace(*node) && IsBesideClosedLane(*node);
+    };
+    const auto place = std::ranges::find_if(street.createdTrafficNodes, isClosed);
+    if (place == street.createdTrafficNodes.end()) return;
+    const Vec3 at = (*place)->Owner().Position();
+    Log::Warning(
+        "No cars park at {:.0f}, {:.0f} ({}), since the lane beside is closed to them. Open that, or pick a place and \"Remove the "
+        "line\".",
+        at.x, at.z, PathInScene(street));
+}
+
 void WarnOfParkingPlaces(const RoadSegmentCreator& street) {
+    WarnOfClosedPlaces(street);
     WarnOfOtherPlaces(street);
     if (const auto* parking = street.Owner().Get<ParkingLineBuilder>()) WarnOfPlacesInOthers(*parking);
 }

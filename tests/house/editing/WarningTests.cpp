@@ -276,6 +276,20 @@ TEST_F(Editing, ATypeWithWhichATrafficNodeBlocksCarsIsNamedAtOnce) {
     Do("see \"No light changes for cars\"\nclick \"Take the lights of the crossroad\"\ngone \"No light changes for cars\"");
 }
 
+TEST_F(Editing, ParkingPlacesBesideALaneThatIsClosedToCarsAreNamedAtOnce) {
+    const char* fault = "since the lane beside is closed";
+    Open("Mine/New");
+    Draw({{-60, 0, 0}, {60, 0, 0}});
+    Click({-20, 0, -2});
+    Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\npress Escape\npress Escape");
+    for (const float lane : {2.0f, -2.0f}) {
+        Click({-40, 0, lane});
+        Do("click \"Traffic group mask\"\nwait 0.05\nclick \"Default\"\nwait 0.05\nclick \"Allowed\"");
+        Set("Traffic group allowed", "PublicTransport");
+        EXPECT_EQ(log.Contains(fault), lane < 0) << lane;
+    }
+}
+
 TEST_F(Editing, ALightThatIsNeverGreenIsNamedAtOnce) {
     Open("Scenes/SmallCity");
     Show({0, 0, 124}, 70);
