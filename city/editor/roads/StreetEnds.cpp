@@ -324,10 +324,13 @@ struct StreetTo {
         return Length(way) >= ShortestBetweenJunctions && !isBehind;
     }
     void JoinAcross(RoadSegmentPlacer& placer) {
-        if (IsStop(&End.Node()) || IsStop(&End.Far().Node())) {
-            const Vec3 place = End.Far().Node().Owner().Position();
-            Log::Warning("The stop at {:.0f}, {:.0f} had no room beside the junction, and is gone. Add it elsewhere.", place.x,
-                         place.z);
+        for (const TrafficNode* node : {&End.Node(), &End.Far().Node(), Next.Get()}) {
+            if (!IsStop(node)) continue;
+            const Vec3 place = node->Owner().Position();
+            throw ChangeRefused(fmt::format(
+                "The stop at {:.0f}, {:.0f} has no room so near the junction, so nothing was changed. Drag the junction less far, or "
+                "the stop farther away first.",
+                place.x, place.z));
         }
         ShortenBefore(Arm, *Next);
         const LaneRules lanes(End.Far().Node(), End.Node());
