@@ -33,11 +33,13 @@ float DrawnStreet::RadiusForLongVehicles() const {
 std::vector<Vec3> DrawnStreet::FindSharpBends() const {
     const std::vector<Vec3> points = Line();
     if (points.empty()) return {};
+    std::vector<Vec3> fromAbove = points;  // a slope is no bend
+    std::ranges::transform(points, fromAbove.begin(), Flat);
     // The line of a street with parking places is found from its lanes, and a little rougher than it was drawn.
     const float least = (CustomPath() ? 1 : 0.75f) * RadiusForLongVehicles();
     std::vector<Vec3> bends;
     for (size_t i = 1, last = 0; i + 1 < points.size(); ++i) {
-        if (StreetBend::RadiusAt(points, i) >= least) continue;
+        if (StreetBend::RadiusAt(fromAbove, i) >= least) continue;
         const bool goesOn = last > 0 && PathHelper::LengthOf(std::span(points).subspan(last, i - last + 1)) < least;
         if (!goesOn) bends.push_back(points[i]);
         last = i;
@@ -88,8 +90,9 @@ void DrawnStreet::WarnOfTraps() const {
     for (const Vec3& bend : FindSharpBends()) {
         Log::Warning(
             "{} bends too sharply at {:.0f}, {:.0f} for long vehicles, or for people beside it. Give that corner {:.0f} m of street "
-            "on either side and \"Round the bends\", or give the street fewer lanes.",
-            PathInScene(segment_), bend.x, bend.z, std::ceil(LeastRadius() + StreetBend::Spare + Lead));
+            "on either side and \"Round the bends\", or {}.",
+            PathInScene(segment_), bend.x, bend.z, std::ceil(LeastRadius() + StreetBend::Spare + Lead),
+            segment_.laneCount > 1 ? "give the street fewer lanes" : "draw it anew with that room");
     }
 }
 

@@ -142,6 +142,22 @@ TEST_F(Editing, AStreetWithParkingPlacesLeadsEvenlyUpToAJunction) {
     EXPECT_FALSE(log.Contains("too steep"));
 }
 
+TEST_F(Editing, AJunctionIsRaisedRightBesideParkingPlacesAndALineSaysThatTheRoadIsSteep) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    Do("click \"Draw a street\"");
+    Set("Lane count", "2");
+    for (const float x : {-120.0f, 120.0f}) Click({x, 0, 0});
+    Do("press Return\npress Escape");
+    Draw({{0, 0, 0}, {0, 0, 100}});
+    Click({-36, 0, 6});
+    Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\npress Escape\npress Escape");
+    Click({0, 0, 0});
+    Set("Position", "0 8 0");
+    Do("see \"too steep\"");
+    EXPECT_NEAR(Picked<RoadSegmentCreator>().Owner().Position().y, 8, 0.01f);
+}
+
 TEST_F(Editing, ACarParkStaysWhenAStopBesideItIsRemoved) {
     for (const bool picksOther : {false, true}) {  // the two ends at a stop belong to different parts of the street
         Open("Mine/New");
