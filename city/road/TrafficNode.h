@@ -106,6 +106,7 @@ public:
 
     // The node of the neighbouring segment that it looks at.
     TrafficNode* CastConnectedNode(AutoConnectionSettings settings, bool flipDirection = false) const;
+    TrafficNode* FindNodeToJoin(const AutoConnectionSettings& settings) const;  // to which a street leads once it is connected
     // Makes one external path for each lane to the facing node, unless there are some that still lead to their neighbour.
     // What the paths they replace allowed stays allowed. Paths and pavements to a neighbour that has left are removed.
     void ConnectSegments(const AutoConnectionSettings& settings = {});

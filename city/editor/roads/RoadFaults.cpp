@@ -107,11 +107,21 @@ static void WarnOfOpenCorner(const RoadSegmentCreator& corner) {
         if (!NeighbourOf(*ends[end]) && NeighbourOf(*ends[1 - end])) TellOfOpenEnd(*ends[end]);
 }
 
+// Whether "Connect and bake" lays a street to it.
+static bool FacesStreet(const RoadSegmentCreator& junction) {
+    const auto* roads = junction.Owner().GetInParents<RoadParent>();
+    return roads && std::ranges::any_of(junction.Arms(), [&](const TrafficNode* arm) {
+               return arm->FindNodeToJoin(
+                   {.MultiAngleRaycast = roads->multiAngleRaycast, .MaxConnectionLength = roads->castDistance});
+           });
+}
+
 static void WarnOfArmsWithoutStreet(const RoadSegmentCreator& junction) {
     const std::vector<TrafficNode*> arms = junction.Arms();
     if (arms.size() < 3) return;
     if (IsWithoutStreets(junction)) {
-        Log::Warning("No cars come to {}: no street leads there. Draw one, or \"Connect and bake\".", PathInScene(junction));
+        Log::Warning("No cars come to {}: no street leads there. {}", PathInScene(junction),
+                     FacesStreet(junction) ? "\"Connect and bake\" lays one." : "Drag it onto a street, or draw one to it.");
         return;
     }
     for (const TrafficNode* arm : arms)

@@ -311,15 +311,14 @@ static bool IsTooFarFromDrawn(const TrafficNode& node, const TrafficNode& facing
     return drawn == 2 || (drawn == 1 && distance > Farthest);
 }
 
-// The node that a street from here would lead to. Null: there is none.
-static TrafficNode* FindFacingNode(const TrafficNode& node, const AutoConnectionSettings& settings) {
+TrafficNode* TrafficNode::FindNodeToJoin(const AutoConnectionSettings& settings) const {
     constexpr float Aside = -0.5f;  // the cosine from which on a ray has met the side of a node
-    TrafficNode* facing = settings.Neighbour ? settings.Neighbour : node.CastConnectedNode(settings);
-    if (facing && !settings.Neighbour && Dot(node.Owner().Forward(), facing->Owner().Forward()) > Aside) return nullptr;
-    if (!facing || !TrafficNodeExtension::IsCorrectDirConnection(node, *facing)) return nullptr;
-    if (!settings.Neighbour && node.hasLostStreet && facing->hasLostStreet) return nullptr;
-    if (!settings.Neighbour && IsTooFarFromDrawn(node, *facing)) return nullptr;
-    return node.trafficLightCrossroad && facing->trafficLightCrossroad == node.trafficLightCrossroad ? nullptr : facing;
+    TrafficNode* facing = settings.Neighbour ? settings.Neighbour : CastConnectedNode(settings);
+    if (facing && !settings.Neighbour && Dot(Owner().Forward(), facing->Owner().Forward()) > Aside) return nullptr;
+    if (!facing || !TrafficNodeExtension::IsCorrectDirConnection(*this, *facing)) return nullptr;
+    if (!settings.Neighbour && hasLostStreet && facing->hasLostStreet) return nullptr;
+    if (!settings.Neighbour && IsTooFarFromDrawn(*this, *facing)) return nullptr;
+    return trafficLightCrossroad && facing->trafficLightCrossroad == trafficLightCrossroad ? nullptr : facing;
 }
 
 // The pavements that ran along a path go with it.
@@ -343,7 +342,7 @@ static void RemoveStrayPaths(TrafficNode& node) {
 
 void TrafficNode::ConnectSegments(const AutoConnectionSettings& settings) {
     if (lockPathAutoCreation || !HasLeftLanes()) return;
-    TrafficNode* facing = FindFacingNode(*this, settings);
+    TrafficNode* facing = FindNodeToJoin(settings);
     if (!facing) return RemoveStrayPaths(*this);
     hasLostStreet = facing->hasLostStreet = false;
 
