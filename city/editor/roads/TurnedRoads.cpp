@@ -131,7 +131,7 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
     for (const StreetToTurn& street : lostByTurns_) {
         street.End->hasLostStreet = true;
         const Vec3 place = street.End->Owner().Position();
-        Log::Warning("Turned so, {} has no arm for its street from {:.0f}, {:.0f}. Turn it on, or draw it anew.",
+        Log::Warning("Turned so, {} has no arm for its street from {:.0f}, {:.0f}. Turn it again, or draw that anew.",
                      PathInScene(junction), place.x, place.z);
     }
 }

@@ -284,6 +284,13 @@ static bool IsOfUnusedJunction(const PathLine& line) {
     return segment && segment->Arms().size() > 2 && IsWithoutStreets(*segment);
 }
 
+// A junction that is placed joins one drawn street, and the ways that segments lay by themselves.
+static const char* AdviceOnCrossing(const StreetCrossing& crossing) {
+    return crossing.One->Source->IsExternal() || crossing.Other->Source->IsExternal()
+               ? "Put a junction there and \"Connect and bake\""
+               : "Delete one of them and draw it anew, which lays a junction there";
+}
+
 void WarnOfStreetCrossings(const std::vector<StreetCrossing>& crossings) {
     constexpr float WidestRoad = 25, LowestBridge = 1;  // metres
     std::vector<Vec3> named;
@@ -305,8 +312,9 @@ void WarnOfStreetCrossings(const std::vector<StreetCrossing>& crossings) {
         }
         Log::Warning(
             "Two streets cross at {:.0f}, {:.0f} without a junction: {} and {}. Cars only slow down for each other there, and may "
-            "touch or get stuck. Put a junction there and \"Connect and bake\", or lead one of them elsewhere.",
-            crossing.Point.x, crossing.Point.z, PathInScene(*crossing.One->Source), PathInScene(*crossing.Other->Source));
+            "touch or get stuck. {}, or lead one of them elsewhere.",
+            crossing.Point.x, crossing.Point.z, PathInScene(*crossing.One->Source), PathInScene(*crossing.Other->Source),
+            AdviceOnCrossing(crossing));
     }
 }
 

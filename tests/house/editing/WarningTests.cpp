@@ -172,7 +172,7 @@ TEST_F(Editing, ACornerThatATurnHasCutOffIsNamedWhenTheSceneIsSaved) {
     Open("Scenes/SmallCity");
     Show({60, 0, 60}, 400);
     Click({124, 0, 0});
-    Do("press T\nsee \"Turn it on, or draw it anew\"\npress F5\nsee \"TurnRoad1#3 leads nowhere now\"");
+    Do("press T\nsee \"Turn it again, or draw that anew\"\npress F5\nsee \"TurnRoad1#3 leads nowhere now\"");
 }
 
 TEST_F(Editing, WhatWasBegunAndLeadsNowhereIsNamedWhenTheSceneIsSaved) {
@@ -193,6 +193,40 @@ TEST_F(Editing, WhatWasBegunAndLeadsNowhereIsNamedWhenTheSceneIsSaved) {
     EXPECT_FALSE(log.Contains("No street leads on"));
     Do("press F5");
     EXPECT_TRUE(log.Contains("No street leads on"));
+}
+
+TEST_F(Editing, AJunctionWithoutStreetsIsNamedWithWhatBringsOne) {
+    for (const bool isBeside : {false, true}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-150, 0, 0}, {isBeside ? 150.0f : -20.0f, 0, 0}});
+        const Vec3 place = isBeside ? Vec3(0, 0, 40) : Vec3(30, 0, 0);
+        Do("press Escape\nclick \"Place\"");
+        Click(place);
+        Do(fmt::format("press Escape\npress Escape\npress F5\nsee \"{}\"",
+                       isBeside ? "Drag it onto a street" : "\\\"Connect and bake\\\" lays one"));
+        if (isBeside) Drag(place, {0, 0, 0});
+        else Do("click \"Connect and bake\"");
+        log.Clear();
+        Do("press F5");
+        EXPECT_FALSE(log.Contains("No cars come to"));
+        fs::remove(Assets::Root() + "/Mine/New.scene");
+    }
+}
+
+TEST_F(Editing, StreetsThatWereDraggedAcrossEachOtherGetAJunctionAsTheLineSays) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-120, 0, 0}, {120, 0, 0}});
+    Draw({{0, 0, -100}, {0, 0, -40}});
+    Drag({0, 0, -40}, {0, 0, 60});
+    Do("see \"Delete one of them and draw it anew\"");
+    Click({0, 0, 30});
+    Do("press Delete");
+    Draw({{0, 0, -100}, {0, 0, 60}});
+    log.Clear();
+    Do("press F5");
+    EXPECT_FALSE(log.Contains("without a junction"));
 }
 
 TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {
