@@ -1,6 +1,7 @@
 #include "city/road/faults/Faults.h"
 
 #include "city/road/Bus.h"
+#include "city/road/DrawnEnd.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/PathLines.h"
@@ -88,9 +89,9 @@ static void WarnOfPeopleOnLanes(const RoadSegmentCreator& segment) {
     if (found == arms.end()) return;
     const Vec3 place = (*found)->Owner().Position();
     Log::Warning(
-        "The crosswalk of {} ends on the lanes at {:.0f}, {:.0f}, where people and cars get stuck. The first number of its offset "
-        "has to be 0 or more.",
-        PathInScene(**found), place.x, place.z);
+        "A crosswalk of {} ends on the lanes at {:.0f}, {:.0f}, where people and cars get stuck. The first number of its \"Custom "
+        "cross walk offset\" has to be 0 or more.",
+        PathInScene(segment), place.x, place.z);
 }
 
 // A street that folds before the next segment may lie over the crosswalks of its junction, which are as they should be.
@@ -130,10 +131,9 @@ static void WarnOfPausesInJunction(const RoadSegmentCreator& junction) {
     for (const TrafficNode* arm : arms) {
         if (arm->trafficNodeType != TrafficNodeType::Idle) continue;
         const Vec3 place = arm->Owner().Position();
-        Log::Warning(
-            "Cars that leave the junction pause at {} at {:.0f}, {:.0f}, and others touch them. Give the end of the street behind "
-            "it the type \"Idle\" instead.",
-            PathInScene(*arm), place.x, place.z);
+        Log::Warning("Cars that leave the junction pause at {} at {:.0f}, {:.0f}, and others touch them. Choose \"Default\"{}.",
+                     PathInScene(*arm), place.x, place.z,
+                     DrawnEnd::Of(NeighbourOf(*arm)) ? " there, and \"Idle\" for the end of the street behind it" : "");
     }
 }
 
