@@ -152,12 +152,18 @@ void LeadParkedStreetsAnew(const RoadSegmentCreator& junction) {
     }
 }
 
-// A short street that was dragged aside had no room for its bends, and was cut back. Gives whether it is as long as before.
-static bool Lengthen(const TrafficNode& arm, const DrawnEnd& end) {
+// A street that was dragged along itself ends where its junction begins all the same. So does a short one that was dragged
+// aside, had no room for its bends, and was cut back. Gives whether its length has changed.
+static bool FitBefore(const TrafficNode& arm, const DrawnEnd& end) {
     constexpr float Longest = 40;  // metres
     const SceneObject& place = end.Node().Owner();
     const float lack = Dot(arm.Owner().Position() - place.Position(), place.Forward()) - DrawnStreet::Gap;
-    if (GapBetween(arm, end.Node()) != DrawnStreet::Gap || lack < 1 || lack > Longest) return false;
+    if (GapBetween(arm, end.Node()) != DrawnStreet::Gap || std::abs(lack) < 1 || lack > Longest) return false;
+    if (lack < 0) {
+        if (end.Shorten(-lack)) return true;
+        throw ChangeRefused(fmt::format("{} has no room there before its junction, so nothing was moved. Drag it less far.",
+                                        PathInScene(end.Street())));
+    }
     std::vector<Vec3> line = end.LineTo();
     line.back() += place.Forward() * lack;
     end.SetLineTo(std::move(line));
@@ -176,8 +182,7 @@ void LeadMovedStreetBack(RoadSegmentCreator& street) {
     if (!roads || street.drawnStreet.Line().empty()) return;
     for (const DrawnEnd& end : DrawnEnd::BothOf(street)) {
         TrafficNode* arm = NeighbourOf(end.Node());
-        const bool isLonger = arm && !street.HasParkingPlaces() && Lengthen(*arm, end);
-        if (isLonger) roads->Join(*arm, end.Node());
+        if (arm && !street.HasParkingPlaces() && FitBefore(*arm, end)) roads->Join(*arm, end.Node());
         if (!arm || AreInLine(*arm, end.Node())) continue;
         if (street.HasParkingPlaces()) {
             LeadFromPlaces(*arm, end, *roads);

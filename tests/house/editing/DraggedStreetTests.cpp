@@ -596,6 +596,22 @@ TEST_F(Editing, AStreetThatIsDraggedBendsToItsJunctionsAndIsStraightAgainWhereIt
     }
 }
 
+TEST_F(Editing, AStreetThatIsDraggedAlongItselfStillEndsBeforeItsJunction) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    Draw({{-120, 0, 0}, {120, 0, 0}});
+    Draw({{0, 0, 0}, {0, 0, 100}});
+    Click({-45, 0, 2});
+    Do("click \"Add a stop here\"\npress Escape\npress Escape");
+    Drag({-30, 0, 0}, {-22, 0, 0});
+    const RoadSegmentCreator& street = Picked<RoadSegmentCreator>();
+    EXPECT_NEAR(street.TryToGetNode(1)->Owner().Position().x, -17, 0.1f);
+    EXPECT_NEAR(NeighbourOf(*street.TryToGetNode(0))->Owner().Position().x, -39.5f, 0.6f) << "the stop comes along";
+    EXPECT_TRUE(log.Lines().empty());
+    Drag(PlaceOf(*view->Picked()), {10, 0, 0});
+    Do("see \"has no room there before its junction\"");
+}
+
 TEST_F(Editing, AShortStreetThatWasDraggedAsideIsStraightAgainWhereItWas) {
     for (const bool isOpen : {true, false}) {
         Open("Mine/New");
