@@ -324,12 +324,12 @@ struct StreetTo {
         return Length(way) >= ShortestBetweenJunctions && !isBehind;
     }
     void JoinAcross(RoadSegmentPlacer& placer) {
-        for (const TrafficNode* node : {&End.Node(), &End.Far().Node(), Next.Get()}) {
+        for (const TrafficNode* node : {&Arm, &End.Node(), &End.Far().Node(), Next.Get()}) {
             if (!IsStop(node)) continue;
             const Vec3 place = node->Owner().Position();
             throw ChangeRefused(fmt::format(
-                "The stop at {:.0f}, {:.0f} has no room so near the junction, so nothing was changed. Drag the junction less far, or "
-                "the stop farther away first.",
+                "The stop at {:.0f}, {:.0f} has no room so near the junction, so nothing was changed. Drag it farther "
+                "away first, or delete it.",
                 place.x, place.z));
         }
         ShortenBefore(Arm, *Next);
