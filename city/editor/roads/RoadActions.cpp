@@ -228,6 +228,12 @@ EDIT_ACTION(
 
 bool HasDraft(const ParkingLineBuilder& parking) { return parking.parkingBuilderMode; }
 bool IsPlace(const TrafficNode& node) { return CreatorOf(node) && CreatorOf(node)->IsParkingPlace(node); }
+// From farther away, a click on a row only meets the ways into its places and out of them. Null: the path is none of those.
+TrafficNode* PlaceBeside(const Path& path) {
+    for (TrafficNode* node : {path.sourceTrafficNode.Get(), path.connectedTrafficNode.Get()})
+        if (node && IsPlace(*node)) return node;
+    return nullptr;
+}
 
 void CreateLine(ParkingLineBuilder& parking) {
     if (TrafficNode* place = FinishDraft(parking)) View().Pick(place);
@@ -266,6 +272,10 @@ EDIT_ACTION(ParkingLineBuilder, "Keep as preset", SavePreset,
             [](ParkingLineBuilder& parking) { return !parking.configName.empty(); });
 EDIT_ACTION(TrafficNode, "Edit the line", EditLine, IsPlace);
 EDIT_ACTION(TrafficNode, "Remove the line", RemoveLine, IsPlace);
+EDIT_ACTION(
+    Path, "Edit the line", [](Path& path) { EditLine(*PlaceBeside(path)); }, PlaceBeside);
+EDIT_ACTION(
+    Path, "Remove the line", [](Path& path) { RemoveLine(*PlaceBeside(path)); }, PlaceBeside);
 
 // Footpaths.
 

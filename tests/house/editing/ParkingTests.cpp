@@ -495,6 +495,21 @@ TEST_F(Editing, AStreetWithParkingPlacesGivesWayToAJunctionThatGrowsOrHoldsIt) {
     EXPECT_FALSE(log.Contains("has a kink"));
 }
 
+TEST_F(Editing, ParkingPlacesThatAreInTheWayAreRemovedByAClickFromFarAway) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, -40}, 250);
+    Click({2, 0, -30});
+    Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\npress Escape\npress Escape");
+    Click({-12, 0, 0});
+    Set("Lane count", "3");
+    Do("see \"Remove them first\"");
+    Click({9, 0, -28});
+    Do("click \"Remove the line\"");
+    Click({-12, 0, 0});
+    Set("Lane count", "3");
+    EXPECT_EQ(Picked<TrafficNode>().laneCount, 3);
+}
+
 TEST_F(Editing, ADraftOfParkingPlacesStaysWhenADragIsRefused) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
