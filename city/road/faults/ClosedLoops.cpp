@@ -95,6 +95,7 @@ struct Part {
     float Length = 0;
     const Path* Longest = nullptr;
     bool IsEntered = false, IsLeft = false;
+    bool IsBehindOneWay = false;  // a one-way street leads there
 };
 
 bool IsForCars(const Path& path) { return HasAny(path.TrafficGroup(), TrafficGroupType::Default) && !JoinsClosedLane(path); }
@@ -147,8 +148,13 @@ void WarnOfClosedLoops(const RoadParent& roads) {
     for (size_t i = 0; i < component.size(); ++i) {
         Part& part = parts[component[i]];
         part.IsLeft |= exits.All()[i].IsEnd;
-        for (const int next : exits.All()[i].Next)
-            if (component[next] != component[i]) part.IsLeft = parts[component[next]].IsEntered = true;
+        const auto& [next, paths, isEnd] = exits.All()[i];
+        for (size_t way = 0; way < next.size(); ++way) {
+            Part& other = parts[component[next[way]]];
+            if (&other == &part) continue;
+            part.IsLeft = other.IsEntered = true;
+            other.IsBehindOneWay |= paths[way]->sourceTrafficNode && paths[way]->sourceTrafficNode->isOneWay;
+        }
     }
     const auto isTrap = [](const Part& part) { return part.IsEntered && !part.IsLeft; };
     if (std::ranges::none_of(parts, isTrap)) return;  // a large city takes long to measure
@@ -171,9 +177,10 @@ void WarnOfClosedLoops(const RoadParent& roads) {
         const Vec3 place = part.Longest->GetMiddlePosition();
         const auto* street = part.Longest->Owner().GetInParents<RoadSegment>();
         Log::Warning(
-            "No way leads out of the street at {:.0f}, {:.0f} ({}), so it fills up with cars. Give its ends 60 degrees or more to "
-            "the next streets of their crossing, or join another road to it.",
-            place.x, place.z, PathInScene(street ? static_cast<const Object&>(*street) : *part.Longest));
+            "No way leads out of the street at {:.0f}, {:.0f} ({}), so it fills up with cars. {}, or join another road to it.",
+            place.x, place.z, PathInScene(street ? static_cast<const Object&>(*street) : *part.Longest),
+            part.IsBehindOneWay ? "Let the one-way street that leads there run both ways"
+                                : "Give its ends 60 degrees or more to the next streets of their crossing");
     }
 }
 

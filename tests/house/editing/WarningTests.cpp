@@ -229,6 +229,18 @@ TEST_F(Editing, StreetsThatWereDraggedAcrossEachOtherGetAJunctionAsTheLineSays) 
     EXPECT_FALSE(log.Contains("without a junction"));
 }
 
+TEST_F(Editing, ARingThatNobodyCanLeaveIsNamedWithTheOneWayStreetBeforeIt) {
+    Open("Scenes/SmallCity");
+    Show({120, 0, 0}, 600);
+    Draw({{220, 0, -50}, {300, 0, -50}, {300, 0, 50}, {220, 0, 50}, {220, 0, -50}});
+    Do("press Escape");
+    Draw({{124, 0, 0}, {220, 0, 0}});
+    Do("click \"One way\"\nsee \"Let the one-way street that leads there run both ways\"\nclick \"One way\"");
+    log.Clear();
+    Do("press F5");
+    EXPECT_FALSE(log.Contains("No way leads out"));
+}
+
 TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {
     Open("Mine/New");
     Show({50, 0, 0}, 300);
