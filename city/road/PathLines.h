@@ -8,7 +8,6 @@
 namespace city {
 
 class RoadSegmentCreator;
-struct MissingStreet;
 
 // The course of a path, for finding where it crosses others.
 struct PathLine {
@@ -67,9 +66,9 @@ std::vector<StreetCrossing> FindStreetCrossings(std::vector<SegmentLines>& segme
 using JoinedNodes = std::set<std::pair<const TrafficNode*, const TrafficNode*>>;  // from each one to the end of its street
 
 // Where a junction was removed, its neighbours see each other across the gap. Of two streets that would cross there, only one
-// stays: that which was there before, or else the shorter one. Gives those that went. Open ends of drawn streets do not join
-// across a third one at all.
-std::vector<MissingStreet> RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments, const JoinedNodes& before);
+// stays: that which was there before, or else the shorter one. The other one isn't laid by itself later either, or it would
+// appear when that is deleted. Open ends of drawn streets do not join across a third one at all.
+void RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments, const JoinedNodes& before);
 
 // A street may have been drawn across another one. Cars then slow down for each other, and a warning names the place.
 void BakeStreetCrossings(const std::vector<RoadSegment*>& segments);

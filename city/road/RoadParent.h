@@ -11,8 +11,8 @@ namespace city {
 // Between two segments that face each other, where the last connection could not lay it.
 struct MissingStreet {
     Ref<SceneObject> From, To;
-    Ref<SceneObject> Taken;  // a third segment, to which the end of `To` leads. Null: the street would cross another one
-    Vec3 Place;              // of that crossing, or of the end that stays open
+    Ref<SceneObject> Taken;  // a third segment, to which the end of `To` leads
+    Vec3 Place;              // of the end that stays open
 };
 
 // The root of a road network.

@@ -90,17 +90,10 @@ static std::vector<Ref<TrafficNode>> ArmsBeyond(const std::vector<TrafficNode*>&
     return beyond;
 }
 
-// Those that have joined no other street are named until they lead on again. Where one could not be laid, each connection tries
-// it anew, and says why there is none.
+// Those that have joined no other street are named until they lead on again.
 static void RememberLostStreets(const std::vector<Ref<TrafficNode>>& arms) {
-    for (const Ref<TrafficNode>& arm : arms) {
-        if (!arm || NeighbourOf(*arm)) continue;
-        const auto* roads = arm->Owner().GetInParents<RoadParent>();
-        const auto isMissing = [&](const MissingStreet& street) {
-            return street.From == SegmentOf(*arm) || street.To == SegmentOf(*arm);
-        };
-        arm->hasLostStreet = !roads || std::ranges::none_of(roads->missingStreets, isMissing);
-    }
+    for (const Ref<TrafficNode>& arm : arms)
+        if (arm && !NeighbourOf(*arm)) arm->hasLostStreet = true;
 }
 
 // A street that has lost the junction at its end, and joined no other one. Where two became one, an end is that of both now.

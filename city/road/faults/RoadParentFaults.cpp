@@ -13,15 +13,10 @@
 namespace city {
 
 static void WarnOfMissingStreet(const MissingStreet& street) {
-    if (!street.From || !street.To) return;
-    const std::string from = PathInScene(*street.From), to = PathInScene(*street.To);
-    if (street.Taken) {
-        Log::Warning("No street joins {} to {}, since that leads to {}. The end at {:.0f}, {:.0f} stays open.", from, to,
-                     PathInScene(*street.Taken), street.Place.x, street.Place.z);
-    } else {
-        Log::Warning("No street joins {} to {}, since it would cross another one at {:.0f}, {:.0f}. Put a junction there.",
-                     from, to, street.Place.x, street.Place.z);
-    }
+    if (!street.From || !street.To || !street.Taken) return;
+    Log::Warning("No street joins {} to {}, since that leads to {}. The end at {:.0f}, {:.0f} stays open.",
+                 PathInScene(*street.From), PathInScene(*street.To), PathInScene(*street.Taken), street.Place.x,
+                 street.Place.z);
 }
 
 void RoadParent::WarnOfTraps() const {

@@ -196,6 +196,7 @@ std::vector<MissingStreet> RemoveStreetsToTakenNodes(const std::vector<TrafficNo
         // One that only points there by chance was never meant to be joined.
         if (AreInLine(*node, *end))
             removed.push_back({SegmentOf(*node), SegmentOf(*end), SegmentOf(*other), node->Owner().Position()});
+        node->hasLostStreet = true;
         node->LeaveNeighbour();
     }
     return removed;

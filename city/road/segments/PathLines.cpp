@@ -224,9 +224,8 @@ static void PartEndsAcrossStreets(const std::vector<RoadSegment*>& segments) {
     for (TrafficNode* end : ends) end->LeaveNeighbour();
 }
 
-std::vector<MissingStreet> RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments, const JoinedNodes& before) {
+void RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments, const JoinedNodes& before) {
     PartEndsAcrossStreets(segments);
-    std::vector<MissingStreet> removed;
     std::vector<SegmentLines> streets = SegmentLinesOf(segments);
     for (SegmentLines& of : streets)
         std::erase_if(of.Lines, [](const PathLine& line) { return !IsAutomatic(line) && !JoinsLanes(line); });
@@ -243,13 +242,12 @@ std::vector<MissingStreet> RemoveStreetsThatCross(const std::vector<RoadSegment*
         const auto lengthOf = [](const PathLine& line) { return Distance(line.Points.front(), line.Points.back()); };
         const bool isShorter = lengthOf(*crossing.One) < lengthOf(*crossing.Other) + 1;
         const bool keepsOne = rank == otherRank ? isShorter : rank > otherRank;
-        TrafficNode& node = *(keepsOne ? crossing.Other : crossing.One)->Node;
-        TrafficNode* end = (keepsOne ? crossing.Other : crossing.One)->Source->connectedTrafficNode.Get();
-        removed.push_back({SegmentOf(node), end ? SegmentOf(*end) : nullptr, nullptr, crossing.Point});
-        left.insert({&node, end});
-        node.LeaveNeighbour();
+        const PathLine& street = *(keepsOne ? crossing.Other : crossing.One);
+        TrafficNode *node = street.Node, *end = street.Source->connectedTrafficNode.Get();
+        left.insert({node, end});
+        if (end && !wasThere(street)) node->hasLostStreet = end->hasLostStreet = true;
+        node->LeaveNeighbour();
     }
-    return removed;
 }
 
 }  // namespace city

@@ -87,8 +87,7 @@ void RoadParent::ConnectSegments(float waypointOffset, bool multiAngle, float ma
     for (RoadSegment* segment : Owner().GetAllInChildren<RoadSegment>()) segment->ConnectNodes(settings);
     JoinBothWays(settings);
     missingStreets = RemoveStreetsToTakenNodes(Owner().GetAllInChildren<TrafficNode>());
-    std::ranges::move(RemoveStreetsThatCross(Owner().GetAllInChildren<RoadSegment>(), before),
-                      std::back_inserter(missingStreets));
+    RemoveStreetsThatCross(Owner().GetAllInChildren<RoadSegment>(), before);
     LeadPavementsRoundBends(Owner().GetAllInChildren<TrafficNode>());
     for (auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) {
         creator->JoinLanesLeftOver();  // earlier versions saved junctions with lanes that had lost their only way

@@ -82,6 +82,32 @@ TEST_F(Editing, AStreetThatSegmentsGotByThemselvesStaysDeleted) {
     EXPECT_EQ(OpenEnds(), 2);
 }
 
+TEST_F(Editing, WhereAStreetIsDeletedOrTurnedNoOtherOneAppears) {
+    const auto hasStreetAt = [&](const Vec3& place) {
+        return std::ranges::any_of(stage->FindAll<Path>(), [&](const Path* lane) {
+            return PathHelper::DistanceTo(lane->WaypointPositions(), place) < 5;
+        });
+    };
+    const Vec3 alongX{60, 0, 0}, alongZ{0, 0, 60};
+    for (const bool isTurned : {false, true}) {
+        SCOPED_TRACE(isTurned);
+        Open("Scenes/SmallCity");
+        Show({0, 0, 0}, 480);
+        Click({0, 0, 0});
+        Do("press Delete\npress Escape\npress Escape");  // two of its four streets become one
+        ASSERT_TRUE(hasStreetAt(alongX));
+        if (isTurned) Drag({124, 0, 0}, {132, 0, 0});
+        else Click(alongX);
+        Do(isTurned ? "press T\npress T\npress T\npress T" : "press Delete");
+        Do("press F5");
+        for (const bool isOpenedAgain : {false, true}) {
+            if (isOpenedAgain) Open(isTurned ? "Mine/SmallCity 2" : "Mine/SmallCity");
+            EXPECT_EQ(hasStreetAt(alongX), isTurned) << isOpenedAgain;
+            EXPECT_FALSE(hasStreetAt(alongZ)) << isOpenedAgain;
+        }
+    }
+}
+
 TEST_F(Editing, EachLaneLeadsOnWithoutTheArmToWhichItLed) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);

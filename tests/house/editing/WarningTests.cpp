@@ -258,31 +258,19 @@ TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {
         Set("Straight road priority", priority);
         EXPECT_FALSE(log.Contains("No street joins"));
     }
-    Do("press F5");
-    EXPECT_TRUE(log.Contains("No street joins"));
-    log.Clear();
-    Open("Mine/New");
-    Do("press F5");
-    EXPECT_TRUE(log.Contains("No street joins")) << "also after the scene was opened again";
+    Do("type \"Mine/New\" \"Mine/Town\"");
+    for (const bool isOpenedAgain : {false, true}) {
+        if (isOpenedAgain) Open("Mine/Town");
+        log.Clear();
+        Do("press F5");
+        EXPECT_TRUE(log.Contains("No street joins Town/Roads/")) << "under the scene's new name, " << isOpenedAgain;
+    }
     Show({50, 0, 0}, 300);
     Click({100, 0, 0});
     Set("Straight road priority", "1");
     log.Clear();
     Do("press Control Z\npress F5");
     EXPECT_TRUE(log.Contains("No street joins")) << "also after a change was taken back";
-}
-
-TEST_F(Editing, AStreetThatWouldCrossAnotherOneIsNamedUnderTheNamesThatTheSceneHasNow) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 300);
-    Click({0, 0, 0});
-    Do("press Delete\nsee \"since it would cross another one\"\ntype \"Mine/SmallCity\" \"Mine/Town\"");
-    for (const bool isOpenedAgain : {false, true}) {
-        if (isOpenedAgain) Open("Mine/Town");
-        log.Clear();
-        Do("press F5");
-        EXPECT_TRUE(log.Contains("No street joins Town/Roads/")) << isOpenedAgain;
-    }
 }
 
 TEST_F(Editing, OfWhatIsRefusedOnlyTheReasonIsSaid) {
