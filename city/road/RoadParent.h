@@ -2,6 +2,7 @@
 
 #include "city/road/LostStreet.h"
 #include "city/road/RoadTypes.h"
+#include "city/road/TurnedJunction.h"
 #include "engine/scene/Component.h"
 
 #include <vector>
@@ -28,6 +29,7 @@ public:
     // The scene keeps them, since one that comes back by an undo is not connected again.
     std::vector<MissingStreet> missingStreets;
     std::vector<LostStreet> lostStreets;  // an undo may lead back to where one was lost
+    TurnedJunction turned;                // or to the middle of a full turn
 
     // Joins every segment to its neighbours. WarnOfTraps says where that was impossible.
     void ConnectSegments();

@@ -87,7 +87,7 @@ Vec3 RoadTools::AlignedWithOthers(const RoadSegment& segment, const Vec3& wanted
 void RoadTools::Move(Object& picked, const Vec3& position) {
     SceneObject& object = ObjectOf(picked);
     RoadSegmentCreator* creator = CreatorOf(picked);
-    lostByTurns_.clear();
+    if (auto* roads = object.GetInParents<RoadParent>()) roads->turned = {};
     if (creator) creator->drawnStreet.joinsLanes = false;
     if (ParkingLineBuilder* draft = DraftOf(picked)) return draft->MoveLineStartPoint(position);
     if (const auto control = ControlNodeOf(picked)) return MoveControlNode(*control->Line, control->Index, position);

@@ -2,7 +2,6 @@
 
 #include "city/editor/roads/DraggedSeam.h"
 #include "city/editor/roads/DraggedStreets.h"
-#include "city/road/LaneRules.h"
 #include "city/road/PointerRay.h"
 #include "city/road/RoadTypes.h"
 #include "engine/input/Buttons.h"
@@ -36,14 +35,6 @@ Path* LineOf(Object& picked);
 
 // A lane between two crossings, where a line can be led through, and a stop or parking places may have room.
 bool IsLaneOfStreet(const Path& path);
-
-// Of a junction that is turned.
-struct StreetToTurn {
-    Ref<const RoadSegmentCreator> Junction;
-    Ref<TrafficNode> End;  // at the next segment
-    Vec3 Way;              // from the junction
-    LaneRules Lanes;       // in that direction
-};
 
 // What the gestures of the editing view do to roads. Whatever is no part of a road simply moves, turns and goes.
 class RoadTools {
@@ -120,7 +111,6 @@ private:
     Ref<PedestrianNodeCreator> footpaths_;
     std::optional<DraggedSeam> movedSeam_;
     DraggedStreets dragged_;
-    std::vector<StreetToTurn> lostByTurns_;              // until something is dragged: another turn may bring them back
     std::vector<std::string> lostDrafts_;                // by this drag, as lines for its designer
     std::optional<std::vector<Ref<TrafficNode>>> cuts_;  // in the streets of the segment that is being dragged
 };

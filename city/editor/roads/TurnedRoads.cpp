@@ -20,6 +20,10 @@ float RoadTools::TurnStepOf(Object& picked) {
     return creator && !PartOf<RoadSegment>(picked) ? static_cast<float>(creator->roundAngle) : 90;
 }
 
+static constexpr float PastArm = 0.7f;  // the cosine between a street and an arm that would lead past it
+
+static bool LooksAlong(const TrafficNode& arm, const Vec3& way) { return Dot(arm.Owner().Forward(), way) > PastArm; }
+
 // After a quarter turn, a street goes to the arm that now lies where its own was. After any other one, it goes to the arm that
 // looks at it most.
 static std::vector<StreetToTurn> StreetsBeforeTurn(const RoadSegmentCreator& junction, bool isQuarter) {
@@ -28,7 +32,7 @@ static std::vector<StreetToTurn> StreetsBeforeTurn(const RoadSegmentCreator& jun
         TrafficNode* end = NextSegmentFrom(*arm);
         if (!end) continue;
         const Vec3 toEnd = Normalized(end->Owner().Position() - junction.Owner().Position());
-        streets.push_back({junction, end, isQuarter ? arm->Owner().Forward() : toEnd, LaneRules(*arm, *NeighbourOf(*arm))});
+        streets.push_back({end, isQuarter ? arm->Owner().Forward() : toEnd, LaneRules(*arm, *NeighbourOf(*arm))});
     }
     return streets;
 }
@@ -88,7 +92,6 @@ static void LeadOnAsStreets(RoadSegmentCreator& junction, const std::vector<ArmA
 }
 
 void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
-    constexpr float Aside = 0.7f;  // the cosine between a street and an arm that would lead past it
     const bool isQuarter = std::abs(std::remainder(degrees, 90.0f)) < 1;
     if (isQuarter && junction.drawnStreet.CustomPath() && IsConnected(junction.Owner()))
         return Log::Information("A street that is joined to others can't be turned. Drag its points, or its ends.");
@@ -100,19 +103,26 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
     if (!isQuarter) {
         for (TrafficNode* arm : junction.Arms()) StraightenToJunction(*arm);
     }
+    auto* roads = junction.Owner().GetInParents<RoadParent>();
+    TurnedJunction turned = roads ? std::exchange(roads->turned, {}) : TurnedJunction();
+    if (turned.Junction != &junction) turned = {junction, {}, {}};
     std::vector<StreetToTurn> streets = StreetsBeforeTurn(junction, isQuarter);
-    std::ranges::copy_if(lostByTurns_, std::back_inserter(streets), [&](const StreetToTurn& lost) {
-        return isQuarter && lost.Junction == &junction && lost.End && !NeighbourOf(*lost.End);
-    });
+    std::ranges::copy_if(turned.Streets, std::back_inserter(streets),
+                         [&](const StreetToTurn& lost) { return isQuarter && lost.End && !NeighbourOf(*lost.End); });
+    for (const TrafficNode* arm : junction.Arms())
+        if (arm->hasLostStreet) turned.Gaps.push_back(arm->Owner().Forward());
     const std::vector<TrafficNode*> alike = ArmsLikeTheirStreets(junction);
     std::vector<ArmAndEnd> pairs;
     ChangeWithRoom(junction, [&] {
         Placer().RotateSegment(*junction.Owner().Get<RoadSegment>(), {0, degrees, 0});
         for (TrafficNode* arm : junction.Arms()) arm->LeaveNeighbour();
-        pairs = PairAsTheyLook(junction, streets, isQuarter ? Aside : -1);
+        pairs = PairAsTheyLook(junction, streets, isQuarter ? PastArm : -1);
         LeadOnAsStreets(junction, pairs, alike);
     });
-    auto* roads = junction.Owner().GetInParents<RoadParent>();
+    // What finds no arm stays open, and neither sees another street nor gets one in a gap.
+    for (const StreetToTurn& street : streets) street.End->hasLostStreet = true;
+    for (TrafficNode* arm : junction.Arms())
+        arm->hasLostStreet = std::ranges::any_of(turned.Gaps, [&](const Vec3& way) { return LooksAlong(*arm, way); });
     for (const auto& [arm, end, lanes] : pairs) {
         if (roads) roads->Join(*arm, *end);
         lanes.GiveTo({arm, end});
@@ -127,13 +137,16 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
     });
     if (!isQuarter && (!streets.empty() || FindCutOff(cuts)))
         throw ChangeRefused("The streets of this junction have no room to follow it there, so nothing was turned.");
-    lostByTurns_ = std::move(streets);
-    for (const StreetToTurn& street : lostByTurns_) {
-        street.End->hasLostStreet = true;
+    for (const StreetToTurn& street : streets) {
         const Vec3 place = street.End->Owner().Position();
         Log::Warning("Turned so, {} has no arm for its street from {:.0f}, {:.0f}. Turn it again, or draw that anew.",
                      PathInScene(junction), place.x, place.z);
     }
+    std::erase_if(turned.Gaps, [&](const Vec3& way) {
+        return std::ranges::any_of(junction.Arms(), [&](const TrafficNode* arm) { return LooksAlong(*arm, way); });
+    });
+    turned.Streets = std::move(streets);
+    if (roads && !(turned.Streets.empty() && turned.Gaps.empty())) roads->turned = std::move(turned);
 }
 
 // Turned farther, the lanes of a drawn street would change sides before its end.

@@ -51,6 +51,18 @@ RECORD(LostStreet) {
     field("LanesInPlace", &LostStreet::LanesInPlace);
 }
 
+RECORD(StreetToTurn) {
+    field("End", &StreetToTurn::End);
+    field("Way", &StreetToTurn::Way);
+    field("Lanes", &StreetToTurn::Lanes);
+}
+
+RECORD(TurnedJunction) {
+    field("Junction", &TurnedJunction::Junction);
+    field("Streets", &TurnedJunction::Streets);
+    field("Gaps", &TurnedJunction::Gaps);
+}
+
 COMPONENT(RoadParent) {
     field("trafficLightCrossroads", &RoadParent::trafficLightCrossroads);
     field("connectionWaypointOffset", &RoadParent::connectionWaypointOffset).Range(0, 1000).Unit("m");
@@ -61,6 +73,7 @@ COMPONENT(RoadParent) {
     field("connectCrosswalks", &RoadParent::connectCrosswalks);
     field("missingStreets", &RoadParent::missingStreets).Hidden();
     field("lostStreets", &RoadParent::lostStreets).Hidden();
+    field("turned", &RoadParent::turned).Hidden();
 }
 
 void RoadParent::ConnectSegments() { ConnectSegments(connectionWaypointOffset, multiAngleRaycast, castDistance); }

@@ -108,6 +108,23 @@ TEST_F(Editing, WhereAStreetIsDeletedOrTurnedNoOtherOneAppears) {
     }
 }
 
+TEST_F(Editing, AfterAFullTurnAJunctionHasItsStreetsAndItsGapAgain) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 480);
+    Click({60, 0, 2});
+    Do("press Delete\npress Escape\npress Escape");
+    Drag({124, 0, 0}, {132, 0, 0});
+    const auto endsOfStreets = [&] {
+        std::vector<Vec3> ends;
+        for (const TrafficNode* node : stage->FindAll<TrafficNode>())
+            if (const TrafficNode* end = EndOfStreet(*node)) ends.push_back(end->Owner().Position());
+        return ends;
+    };
+    const std::vector<Vec3> before = endsOfStreets();
+    Do("press T\npress T\npress Control Z\nwait 0.05\npress T\npress T\npress T");
+    ExpectAlike(endsOfStreets(), before, 0.1f);
+}
+
 TEST_F(Editing, EachLaneLeadsOnWithoutTheArmToWhichItLed) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
