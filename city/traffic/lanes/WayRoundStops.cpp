@@ -4,6 +4,7 @@
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/obstacles/TrafficObstacleUtils.h"
+#include "city/traffic/route/TrafficPathEntry.h"
 #include "city/vehicles/CarFootprint.h"
 
 #include <ranges>
@@ -313,7 +314,8 @@ bool BackUp(const WayRoundRoad& road, Entity car, float metres) {
     const Vec3 place = at.Position - at.Forward() * metres;
     // Those behind look for it on the piece where it stands.
     const int piece = pieceAt(place);
-    if (piece != road.PathOf(car) && entities.Has<TrafficDefaultTag>(car))
+    const std::span<const int> passed(roadBehind.Paths.begin(), std::ranges::find(roadBehind.Paths, piece));
+    if (!passed.empty() && (entities.Has<TrafficDefaultTag>(car) || TrafficPathEntry::GoBackOnRoute(entities, car, passed)))
         TrafficChangeLaneUtils::PutOnto(entities, car, piece, place);
     return true;
 }

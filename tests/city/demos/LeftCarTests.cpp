@@ -131,6 +131,36 @@ TEST(BusesAndPlayers, GetRoundACarThatWasLeftAtTheirStop) {
     EXPECT_EQ(scene.Figures().Overlaps, 0);
 }
 
+// Whoever comes up behind it looks for it there.
+TEST(BusesAndPlayers, BackUpOntoThePieceOfStreetBehindThem) {
+    CityWithBuses scene;
+    EntityManager& entities = scene.Entities();
+    Entity bus;
+    const auto findBus = [&] {  // that has just come from one piece onto the next
+        Query<const TrafficPathComponent, const LocalTransform, On<TrafficFixedRouteTag>>(entities).Each(
+            [&](Entity one, const TrafficPathComponent& path, const LocalTransform& at) {
+                const int own = path.CurrentGlobalPathIndex;
+                const float along = scene.Graph.GetPathData(own).PathLength - scene.Graph.GetDistanceToEnd(own, at.Position);
+                if (scene.Graph.FindPieceBefore(own) && scene.Graph.GetPathData(own).PathLength > 30 && along < 2) bus = one;
+            });
+        return bus;
+    };
+    for (int frame = 0; frame < 6000 && !findBus(); ++frame) scene.City.Run(0.05f);
+    ASSERT_TRUE(bus);
+    const float speed = scene.SetTopSpeed(bus, 0);
+    entities.Edit<SpeedComponent>(bus).Value = 0;
+    scene.City.Run(1);
+    const int own = scene.PathOf(bus), before = *scene.Graph.FindPieceBefore(own);
+    const LocalTransform at = entities.Get<LocalTransform>(bus);
+    const PositionOnRoad place{at.Position + at.Forward() * 8.5f, at.Forward()};
+    scene.LeaveCar(place);
+    scene.PutAt(scene.Beside(place, 9));
+    scene.SetTopSpeed(bus, speed);
+    EXPECT_TRUE(scene.RunUntil(30, [&] { return scene.PathOf(bus) == before; }));
+    EXPECT_TRUE(scene.RunUntil(60, [&] { return scene.PathOf(bus) == own && scene.MetresPast(place, bus) > 10; }));
+    EXPECT_EQ(scene.Figures().Overlaps, 0);
+}
+
 // There is no room for a bus to get round it in the turn.
 TEST(BusesAndPlayers, ComeBackToTheirLineWhenACarWasLeftInTheirTurn) {
     for (const float place : {4.0f, 7.0f}) {  // metres
