@@ -359,16 +359,20 @@ constexpr std::array AllMargins{Margins{0.6f, 0.3f},
 }  // namespace
 
 bool WayRoundLastResort::StartSearch(const WayRoundRoad& road, const Turn& turn, size_t margins) {
-    std::vector<FreeWaySearch::Aim> aims = FindAims(road, turn.Car, *FindStanding(road, turn.Left));
-    if (!road.FindLeft(turn.Left)) AddAimsOnOncomingLanes(road, turn.Car, aims);
-    if (aims.empty()) return GiveUp(road, turn);
-    const auto isInWay = [&](Entity car) {
-        const Waiting* one = FindWaiting(car);
-        return (one && one->IsBehind) || !IsAboutToGo(road, car);
-    };
-    const Vec3 middle = (road.Entities.Get<const LocalTransform>(turn.Car).Position + aims.front().Position) * 0.5f;
-    RoadRaster ground = DrawRoad(road, turn.Car, middle, AllMargins[margins].OverKerb, isInWay);
-    planning_.reset(new Planning{turn.Car, std::move(ground), std::move(aims), margins});
+    const float overKerb = AllMargins[margins].OverKerb;
+    if (!planning_ || AllMargins[planning_->Margins].OverKerb != overKerb) {
+        std::vector<FreeWaySearch::Aim> aims = FindAims(road, turn.Car, *FindStanding(road, turn.Left));
+        if (!road.FindLeft(turn.Left)) AddAimsOnOncomingLanes(road, turn.Car, aims);
+        if (aims.empty()) return GiveUp(road, turn);
+        const auto isInWay = [&](Entity car) {
+            const Waiting* one = FindWaiting(car);
+            return (one && one->IsBehind) || !IsAboutToGo(road, car);
+        };
+        const Vec3 middle = (road.Entities.Get<const LocalTransform>(turn.Car).Position + aims.front().Position) * 0.5f;
+        planning_.reset(new Planning{turn.Car, DrawRoad(road, turn.Car, middle, overKerb, isInWay), std::move(aims)});
+    }
+    planning_->Margins = margins;
+    planning_->Search.reset();
     return true;
 }
 
