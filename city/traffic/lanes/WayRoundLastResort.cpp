@@ -343,8 +343,7 @@ struct Margins {
     float OverKerb;  // metres of the pavement that he may use
     const FreeWaySearch::Resolution& Resolution = FreeWaySearch::Coarse;
 };
-// As much as there is. Those over the kerb are for lorries and buses that the road has no room for. The last three take
-// longest.
+// As much as there is. The last three are for lorries and buses, and take longest.
 constexpr std::array AllMargins{Margins{0.6f, 0.3f},
                                 Margins{0.3f, 0.3f},
                                 Margins{0.2f, 0.3f},
@@ -355,6 +354,15 @@ constexpr std::array AllMargins{Margins{0.6f, 0.3f},
                                 Margins{0.3f, 1, FreeWaySearch::Fine},
                                 Margins{0.2f, 1, FreeWaySearch::Fine},
                                 Margins{0.1f, 1, FreeWaySearch::Fine}};
+
+// None: he has tried all of them, or rather backs up than drive over the kerb.
+std::optional<size_t> FindNextMargins(size_t margins, bool isLong, bool canBackUp) {
+    const size_t next = margins + 1;
+    if (next == AllMargins.size() || (canBackUp && AllMargins[next].OverKerb > AllMargins[margins].OverKerb))
+        return std::nullopt;
+    const bool isForLong = &AllMargins[next].Resolution == &FreeWaySearch::Fine;
+    return isForLong && !isLong ? std::nullopt : std::optional(next);
+}
 
 }  // namespace
 
@@ -382,10 +390,10 @@ bool WayRoundLastResort::Search(const WayRoundRoad& road, Turn& turn) {
     if (planning_ && planning_->Car != turn.Car) return true;
     if (!planning_) return StartSearch(road, turn, 0);
     auto& search = planning_->Search;
-    const auto& [berth, overKerb, resolution] = AllMargins[planning_->Margins];
+    const Margins& margins = AllMargins[planning_->Margins];
     if (!search) {
         const LocalTransform& at = road.Entities.Get<const LocalTransform>(turn.Car);
-        search.emplace(planning_->Ground, at, road.SizeOf(turn.Car), berth, resolution, planning_->Aims);
+        search.emplace(planning_->Ground, at, road.SizeOf(turn.Car), margins.Berth, margins.Resolution, planning_->Aims);
         return true;
     }
     if (search->Advance(Poses)) return true;
@@ -403,15 +411,15 @@ bool WayRoundLastResort::Search(const WayRoundRoad& road, Turn& turn) {
         }
     }
     constexpr float Slack = 0.5f, Pause = 0.5f;  // metres, seconds
-    const bool canBackUp = way && way->Back > 0 && turn.TimesBack < MostTimesBack;
-    const size_t next = planning_->Margins + 1;
-    // Rather than back up, he passes more closely. A car that finds no way even then keeps off the pavement.
-    const bool mayUseKerb = !canBackUp && IsLong(road.SizeOf(turn.Car).z);
-    if (next < AllMargins.size() && (mayUseKerb || AllMargins[next].OverKerb <= overKerb)) return StartSearch(road, turn, next);
+    if (way && way->Back > 0) planning_->Back = way->Back;
+    const bool canBackUp = planning_->Back > 0 && turn.TimesBack < MostTimesBack;
+    // Rather than back up, he passes more closely.
+    if (const auto next = FindNextMargins(planning_->Margins, IsLong(road.SizeOf(turn.Car).z), canBackUp))
+        return StartSearch(road, turn, *next);
     if (!canBackUp) return GiveUp(road, turn);
     ++turn.TimesBack;
+    BackUp(road, turn.Car, planning_->Back + Slack);
     planning_.reset();
-    BackUp(road, turn.Car, way->Back + Slack);
     turn.PausesUntil = road.Now() + Pause;
     return true;
 }

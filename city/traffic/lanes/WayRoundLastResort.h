@@ -71,6 +71,7 @@ private:
         RoadRaster Ground;
         std::vector<FreeWaySearch::Aim> Aims;
         size_t Margins = 0;  // of those that he tries one after the other
+        float Back = 0;      // metres that he would have to back up for the last way that began behind him
         std::optional<FreeWaySearch> Search{};
     };
     std::unique_ptr<Planning> planning_;  // one at a time

@@ -262,9 +262,11 @@ TEST(PlayerCars, LeftAcrossAStreetStandAtTheKerbOnceNobodyLooks) {
         const PositionOnRoad at = graph.GetPositionOnRoad(street, along);
         const Vec3 right = Cross(Up, at.Direction),
                    centre = (at.Position + graph.GetClosestPoint(oncoming, at.Position)) * 0.5f;
-        const Entity left = scene.LeaveCar({centre, at.Direction}, {.Degrees = 90, .Model = isLorry ? scene.Lorry() : 0});
+        const Entity left =
+            scene.LeaveCar({centre, at.Direction}, {.Degrees = 90, .Model = scene.Model(isLorry ? "Lorry" : "Van")});
         const auto isAcross = [&] { return Distance(entities.Get<LocalToWorld>(left).Position, centre) < 1; };
         const Entity cars[] = {scene.SendCar(street, along - 30), scene.SendCar(oncoming, length - along - 30)};
+        for (const Entity car : cars) scene.MakeLong(car, 5);  // and too wide to get by over the kerb
         const Vec3 toCar = at.Direction * 14.0f - right * 8.0f;
         scene.PutAt(centre - toCar);
         scene.City.Run(1);  // the camera turns after him
@@ -474,6 +476,27 @@ TEST(PlayerCars, LeftAcrossTheOncomingLaneArePassedByABus) {
         const Entity bus = scene.SendCar(street, middle - 25, Bus);
         EXPECT_TRUE(scene.RunUntil(60, [&] { return scene.MetresPast(at, bus) > 10; }));
         EXPECT_EQ(scene.Figures().Overlaps, 0);
+    }
+}
+
+// Their nose is over the middle. Nobody gets by but over the kerb, and a bus has to back up for that.
+TEST(PlayerCars, LeftAcrossTheOncomingLaneAndAPartOfTheOtherArePassedFromBothSides) {
+    constexpr int Car = 0, Bus = 7;  // of the models in traffic
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        for (const auto& [model, aside] : {std::pair(Car, -3.9f), {Bus, -4.4f}}) {
+            SCOPED_TRACE(fmt::format("world {}, model {}", static_cast<int>(world), model));
+            LeftCarScene scene(world, 0);
+            const auto [street, middle, at] = scene.LeaveCarInStreet({.Aside = aside, .Degrees = 93, .Model = scene.Lorry()});
+            const Entity one = scene.SendCar(street, middle - 12, model),
+                         other = scene.SendCar(scene.Graph.GetPathData(street).OncomingLane, middle - 25);
+            bool hasOnePassed = false, hasOtherPassed = false;
+            EXPECT_TRUE(scene.RunUntil(100, [&] {
+                hasOnePassed |= scene.MetresPast(at, one) > 10;
+                hasOtherPassed |= scene.MetresPast(at, other) < -10;
+                return hasOnePassed && hasOtherPassed;
+            }));
+            EXPECT_EQ(scene.Figures().Overlaps, 0);
+        }
     }
 }
 

@@ -44,7 +44,10 @@ public:
     }
     bool IsInCrossing(int path) const { return Graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad); }
 
-    int Lorry() { return City.Stage().FindFirst<PlayerCarPool>()->vehicleDataCollection->GetCarModelIndexByID("Lorry"); }
+    int Model(const std::string& id) {
+        return City.Stage().FindFirst<PlayerCarPool>()->vehicleDataCollection->GetCarModelIndexByID(id);
+    }
+    int Lorry() { return Model("Lorry"); }
     // Nobody sits in it.
     Entity LeaveCar(const PositionOnRoad& at, const HowLeft& left = {}) {
         const Vec3 forward = AngleAxis(left.Degrees, Up) * at.Direction;
