@@ -235,6 +235,10 @@ public:
     }
     // The same from the point that is closest to the place.
     float GetDistanceToEnd(int path, const Vec3& place) const;
+    // From the start.
+    float GetDistanceAlong(int path, const Vec3& place) const {
+        return GetPathData(path).PathLength - GetDistanceToEnd(path, place);
+    }
     // From a route node to the end.
     float GetLengthFrom(int path, int node) const;
 

@@ -88,7 +88,7 @@ struct TrafficShovedCarsSystem : System {
 
     TrafficWaitsAsideComponent WaitAside(const LocalTransform& at, const Vec3& size, int lane) const {
         constexpr float Gap = 13;  // metres behind him; others stop farther back
-        const float along = MetresAlong(lane, at.Position);
+        const float along = graph_->GetDistanceAlong(lane, at.Position);
         const Vec3 heading = graph_->GetPositionOnRoad(lane, along).Direction, side(heading.z, 0, -heading.x);
         const float reach = (std::abs(Dot(at.Right(), side)) * size.x + std::abs(Dot(at.Forward(), side)) * size.z) / 2;
         return {.Lane = lane,
@@ -139,10 +139,6 @@ struct TrafficShovedCarsSystem : System {
         });
     }
 
-    float MetresAlong(int lane, const Vec3& place) const {
-        return graph_->GetPathData(lane).PathLength - graph_->GetDistanceToEnd(lane, place);
-    }
-
     // For the rear of one who stands in his lane. None also when he stands there as he should.
     std::optional<Vec3> PlaceInLane(Entity car, const LocalTransform& at, const Vec3& size, int lane) const {
         constexpr float Straight = 2;  // metres that he rolls back as he stands, until he turns into his lane
@@ -150,7 +146,7 @@ struct TrafficShovedCarsSystem : System {
         if (!IsAslant(*graph_, lane, at.Position, tail) ||
             !IsFree(*allCars_->Cars, car, at.Position, tail - at.Forward() * Straight, size.x))
             return std::nullopt;
-        const float rear = MetresAlong(lane, at.Position) - size.z / 2;
+        const float rear = graph_->GetDistanceAlong(lane, at.Position) - size.z / 2;
         for (const float back : {8.0f, 6.0f, 4.0f}) {
             const Vec3 place = graph_->GetPositionOnRoad(lane, rear - back).Position;
             if (back < rear && IsFree(*allCars_->Cars, car, at.Position, place, size.x)) return place;
@@ -163,7 +159,7 @@ struct TrafficShovedCarsSystem : System {
                                     bool meetsDriver) const {
         constexpr float ToTurn = 4, Ahead = 10, Farthest = 7;  // metres; the last one from his lane
         const auto isFree = [&](const Vec3& from, const Vec3& to) { return IsFree(*allCars_->Cars, car, from, to, size.x); };
-        const float here = MetresAlong(lane, at.Position);
+        const float here = graph_->GetDistanceAlong(lane, at.Position);
         const auto onLane = [&](float metres) { return graph_->GetPositionOnRoad(lane, metres).Position; };
         if (meetsDriver || !isFree(onLane(here), onLane(here + Ahead))) {
             // His nose has to leave the lane of somebody who comes towards him, too. So he comes into his own from farther

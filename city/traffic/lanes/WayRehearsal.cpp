@@ -124,7 +124,7 @@ static std::vector<LocalTransform> Rehearse(const WayRoundRoad& road, LocalTrans
 }
 
 std::vector<LocalTransform> RehearseWay(const WayRoundRoad& road, Entity car, const LongWay& way) {
-    const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
+    const LocalTransform& at = road.At(car);
     if (RollsOnSprings(road.Entities, car)) return Rehearse(road, at, way, SprungRehearsal(road, car));
     return Rehearse(road, at, way, SimpleRehearsal(road.Entities, car, at.Forward()));
 }

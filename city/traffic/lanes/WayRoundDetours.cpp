@@ -19,7 +19,7 @@ bool StandsOn(const PathGraph& graph, const LeftCar& left, int path) {
 }
 
 bool IsBlocked(const WayRoundRoad& road, int way) {
-    return road.Graph.GetPathData(way).HasOption(PathOptions::EnterOfCrossroad) &&
+    return road.IsInCrossing(way) &&
            std::ranges::any_of(road.Left, [&](const LeftCar& left) { return StandsOn(road.Graph, left, way); });
 }
 
@@ -67,7 +67,7 @@ bool HasRoomOn(const WayRoundRoad& road, int way, Entity car) {
 // How far a car has to go back on its way over a crossing, to where another one begins to lead elsewhere.
 static float MetresPastFork(const PathGraph& graph, int own, int other, const Vec3& place) {
     constexpr float Apart = 0.6f, Step = 0.5f;  // metres
-    const float along = graph.GetPathData(own).PathLength - graph.GetDistanceToEnd(own, place);
+    const float along = graph.GetDistanceAlong(own, place);
     float back = 0;
     for (; back < along; back += Step) {
         const Vec3 point = graph.GetPositionOnRoad(own, along - back).Position;
@@ -81,7 +81,7 @@ bool TakeOtherWayInCrossing(const WayRoundRoad& road, Entity car) {
     const int own = road.PathOf(car);
     const auto streets = road.Graph.GetConnectedByPaths(own);
     if (!road.StandsInCrossing(car) || streets.empty() || !road.Entities.Has<TrafficDefaultTag>(car)) return false;
-    const LocalTransform at = road.Entities.Get<const LocalTransform>(car);
+    const LocalTransform at = road.At(car);
     const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
     for (const int way : road.Graph.GetConnectedPaths(streets.front())) {
         const float back = MetresPastFork(road.Graph, own, way, at.Position);

@@ -43,7 +43,7 @@ struct LaneBeside {
 // None: there is too little room.
 static std::optional<LaneBeside> FindLaneBeside(const WayRoundRoad& road, const LeftCar& left, Entity car, int lane) {
     constexpr float FromEdge = 0.1f;  // metres
-    const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
+    const LocalTransform& at = road.At(car);
     const Vec3 size = road.SizeOf(car);
     const float toStart = std::max(Dot(road.Graph.GetStartPosition(lane) - at.Position, at.Forward()), 0.0f);
     const Vec3 beside = at.Position + at.Forward() * toStart;
@@ -62,7 +62,7 @@ static std::optional<TrafficWayRoundComponent> FindWayBeside(const WayRoundRoad&
     const std::optional<LaneBeside> beside = FindLaneBeside(road, left, car, lane);
     if (next.empty() || !beside) return std::nullopt;
     const auto [toStart, side, across, aside] = *beside;
-    const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
+    const LocalTransform& at = road.At(car);
     const Vec3 size = road.SizeOf(car), ahead = at.Forward();
     const float length = graph.GetPathData(lane).PathLength;
     const float from = length - graph.GetDistanceToEnd(lane, at.Position + ahead * toStart) - toStart;
@@ -148,7 +148,7 @@ static bool TakeWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity 
 static float MetresTooNearToEnd(const WayRoundRoad& road, Entity car) {
     constexpr float Slack = 0.5f;  // metres
     const float shortest = road.Entities.Single<TrafficChangeLaneConfigReference>().Config->MinChangeLaneOffset;
-    const Vec3& position = road.Entities.Get<const LocalTransform>(car).Position;
+    const Vec3& position = road.At(car).Position;
     return std::max(road.SizeOf(car).z * TrafficChangeLaneUtils::WayByLength, shortest) + Slack -
            road.Graph.GetDistanceToEnd(road.PathOf(car), position);
 }
@@ -197,7 +197,7 @@ static bool TakeLaneOverCrossing(const WayRoundRoad& road, const LeftCar& left, 
 // Whether he has backed up to turn out, and would only come to the line again.
 static bool StandsBack(const WayRoundRoad& road, Entity car, std::span<const int> ways) {
     constexpr float Back = 2;  // metres
-    const float toEnd = road.Graph.GetDistanceToEnd(road.PathOf(car), road.Entities.Get<const LocalTransform>(car).Position);
+    const float toEnd = road.Graph.GetDistanceToEnd(road.PathOf(car), road.At(car).Position);
     return toEnd - road.SizeOf(car).z / 2 - road.Config.StopDistanceBeforeCrossroad > Back &&
            std::ranges::all_of(ways, [&](int way) { return IsBlocked(road, way); });
 }
@@ -241,7 +241,7 @@ static float MetresTooNearToChange(const WayRoundRoad& road, const LeftCar& left
     const auto* people = road.Entities.TryGet<const TrafficNpcObstacleComponent>(car);
     const bool hasToSwingOut = IsLong(road, road.SizeOf(car)) && StandsForPerson(road, car, left.Self);
     if (people && people->HasObstacle && !hasToSwingOut) return 0;  // it stands for somebody, maybe at that one
-    const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
+    const LocalTransform& at = road.At(car);
     const float length = road.SizeOf(car).z, ahead = Dot(left.Position - at.Position, at.Forward());
     const float nearest = road.Entities.Has<TrafficTag>(left.Self) ? std::max(ByLength * length, Nearest) : Nearest;
     return nearest - ahead + (left.Size.z + length) / 2;
@@ -255,7 +255,7 @@ static void LeaveCrossing(const WayRoundRoad& road, const LeftCar& left, Entity 
 // There are lanes beside his own one, but not beside the way to a parking place.
 static void GiveUpBay(const WayRoundRoad& road, Entity car) {
     const int lane = road.Graph.GetPathData(road.PathOf(car)).BayLane;
-    TrafficChangeLaneUtils::PutOnto(road.Entities, car, lane, road.Entities.Get<const LocalTransform>(car).Position);
+    TrafficChangeLaneUtils::PutOnto(road.Entities, car, lane, road.At(car).Position);
 }
 
 // In a street. Cars that are not long have found too little room to change over by themselves.
@@ -294,7 +294,7 @@ void ChangeLanesBehind(const WayRoundRoad& road, const LeftCar& left, Entity car
 // stand beside him.
 static bool IsBehindAnotherDriver(const WayRoundRoad& road, Entity car) {
     constexpr float Ahead = 18;  // metres
-    const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
+    const LocalTransform& at = road.At(car);
     const std::array ahead{at.Position + at.Forward() * Ahead};
     const Entity other = FindInWay(road, {.Car = car, .Points = ahead}).Car;
     return road.Entities.Has<TrafficTag>(other) && road.Entities.Has<HasDriverTag>(other) && !road.FindLeft(other);

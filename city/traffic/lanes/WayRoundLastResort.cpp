@@ -26,9 +26,9 @@ static StreetAhead RouteOf(const WayRoundRoad& road, Entity car) {
 // The way over the next crossing on his route. Who stands in one gets out of it as in a street.
 static const StreetAhead::Piece* FindCrossing(const WayRoundRoad& road, const StreetAhead& route, Entity car) {
     constexpr float OverLine = 1;  // metres
-    const float front = route.Find(road.Entities.Get<const LocalTransform>(car).Position).Along + road.SizeOf(car).z / 2;
+    const float front = route.Find(road.At(car).Position).Along + road.SizeOf(car).z / 2;
     for (const StreetAhead::Piece& piece : route.Pieces()) {
-        const bool isCrossing = road.Graph.GetPathData(piece.Path).HasOption(PathOptions::EnterOfCrossroad);
+        const bool isCrossing = road.IsInCrossing(piece.Path);
         if (isCrossing && piece.Path != road.PathOf(car) && piece.Start > front - OverLine) return &piece;
     }
     return nullptr;
@@ -74,13 +74,13 @@ static std::optional<LeftCar> FindStanding(const WayRoundRoad& road, Entity car)
     if (const LeftCar* left = road.FindLeft(car)) return *left;
     const bool isDriver = road.Entities.Has<TrafficStuckInfoComponent>(car) && road.Entities.Has<HasDriverTag>(car);
     if (!isDriver || !road.Entities.IsOn<AliveTag>(car) || !road.HasStopped(car)) return std::nullopt;
-    const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
+    const LocalTransform& at = road.At(car);
     return LeftCar{car, at.Position, at.Rotation, road.SizeOf(car)};
 }
 
 void WayRoundLastResort::NoteStandoff(const WayRoundRoad& road, Entity car, std::vector<Waiting>& waiting) const {
     constexpr float Near = 10;  // metres
-    const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
+    const LocalTransform& at = road.At(car);
     const CarHashEntityComponent self{
         .Entity = car, .Position = at.Position, .Rotation = at.Rotation, .BoundsSize = road.SizeOf(car)};
     road.AllCars.Near(at.Position, Near, [&](const CarHashEntityComponent& other) {
@@ -107,7 +107,7 @@ void WayRoundLastResort::NoteWaiting(const WayRoundRoad& road, std::span<const E
 // Whoever stands before him in his lane goes first, unless that one has found no way, such as a bus.
 bool WayRoundLastResort::IsNext(const WayRoundRoad& road, const Waiting& one) const {
     constexpr float Gap = 10;  // metres
-    const LocalTransform& at = road.Entities.Get<const LocalTransform>(one.Car);
+    const LocalTransform& at = road.At(one.Car);
     const CarHashEntityComponent car{
         .Entity = one.Car, .Position = at.Position, .Rotation = at.Rotation, .BoundsSize = road.SizeOf(one.Car)};
     return !road.AllCars.Near(at.Position, Gap + LongestCar, [&](const CarHashEntityComponent& other) {
@@ -239,8 +239,8 @@ static void AddAimsOnOncomingLanes(const WayRoundRoad& road, Entity car, std::ve
     constexpr float Least = 5, Most = 18, Step = 0.5f, BeforeLine = 2.8f;  // metres
     const int oncoming = road.Graph.GetPathData(road.InnerLaneOf(car)).OncomingLane;
     if (!road.Graph.Exist(oncoming) || !road.Entities.Has<TrafficDefaultTag>(car)) return;
-    const float toEnd = road.Graph.GetDistanceToEnd(oncoming, road.Entities.Get<const LocalTransform>(car).Position);
-    const float end = road.Graph.GetPathData(oncoming).PathLength, here = end - toEnd;
+    const float end = road.Graph.GetPathData(oncoming).PathLength;
+    const float here = road.Graph.GetDistanceAlong(oncoming, road.At(car).Position);
     const float last = std::min(here + Most, end - road.SizeOf(car).z / 2 - BeforeLine);
     for (float along = here + Least; along < last; along += Step) {
         const PositionOnRoad at = road.Graph.GetPositionOnRoad(oncoming, along);
@@ -267,7 +267,7 @@ static std::vector<FreeWaySearch::Aim> FindAims(const WayRoundRoad& road, Entity
     const StreetAhead::Piece* crossing = FindCrossing(road, route, car);
     const float line = crossing ? crossing->Start : route.Last();
     const float last = line - size.z / 2, behind = passed + size.z / 2 + Least;
-    const float here = route.Find(road.Entities.Get<const LocalTransform>(car).Position).Along;
+    const float here = route.Find(road.At(car).Position).Along;
     const bool keepsRoute = !road.Entities.Has<TrafficDefaultTag>(car);
     std::vector<FreeWaySearch::Aim> aims;
     for (float along = here + ToChangeOver; along < std::min(behind + Most, last - AtLine); along += Step) {
@@ -331,7 +331,7 @@ static bool IsBarred(const WayRoundRoad& road, Entity car, const LongWay& way) {
     return std::ranges::any_of(inWay.Cars, [&](Entity other) {
         if (road.FindLeft(other)) return true;
         if (!road.Entities.Has<HasDriverTag>(other) || !road.HasStopped(other)) return false;
-        const LocalTransform& at = road.Entities.Get<const LocalTransform>(other);
+        const LocalTransform& at = road.At(other);
         return Dot(at.Position - end, ahead) > 0 && Dot(at.Forward(), ahead) < 0;
     });
 }
@@ -376,7 +376,7 @@ bool WayRoundLastResort::StartSearch(const WayRoundRoad& road, const Turn& turn,
             const Waiting* one = FindWaiting(car);
             return (one && one->IsBehind) || !IsAboutToGo(road, car);
         };
-        const Vec3 middle = (road.Entities.Get<const LocalTransform>(turn.Car).Position + aims.front().Position) * 0.5f;
+        const Vec3 middle = (road.At(turn.Car).Position + aims.front().Position) * 0.5f;
         planning_.reset(new Planning{turn.Car, DrawRoad(road, turn.Car, middle, overKerb, isInWay), std::move(aims)});
     }
     planning_->Margins = margins;
@@ -392,7 +392,7 @@ bool WayRoundLastResort::Search(const WayRoundRoad& road, Turn& turn) {
     auto& search = planning_->Search;
     const Margins& margins = AllMargins[planning_->Margins];
     if (!search) {
-        const LocalTransform& at = road.Entities.Get<const LocalTransform>(turn.Car);
+        const LocalTransform& at = road.At(turn.Car);
         search.emplace(planning_->Ground, at, road.SizeOf(turn.Car), margins.Berth, margins.Resolution, planning_->Aims);
         return true;
     }
@@ -452,12 +452,12 @@ bool WayRoundLastResort::IsSomebodyElseOnWay(const WayRoundRoad& road, const Tur
     return std::ranges::any_of(road.OnWay, [&](Entity car) {
         const Waiting* one = FindWaiting(car);
         const bool isStuck = one && road.Now() - one->Since > Stuck;
-        return car != turn.Car && !isStuck && IsNear(turn.Place, road.Entities.Get<const LocalTransform>(car).Position);
+        return car != turn.Car && !isStuck && IsNear(turn.Place, road.At(car).Position);
     });
 }
 
 static bool EntersCrossing(const WayRoundRoad& road, Entity car, int endPath) {
-    return road.PathOf(car) != endPath && road.Graph.GetPathData(endPath).HasOption(PathOptions::EnterOfCrossroad);
+    return road.PathOf(car) != endPath && road.IsInCrossing(endPath);
 }
 
 // Whoever comes back in a crossing needs green, and a turn there like everybody else.
@@ -475,7 +475,7 @@ static bool MayEnterCrossing(const WayRoundRoad& road, Entity car, Entity left, 
 // To rehearse a way takes up to a millisecond, so that is not done again while he stands.
 const SweptGround& WayRoundLastResort::GroundOf(const WayRoundRoad& road, Turn& turn) {
     constexpr float ToStop = 1;  // metres
-    if (!turn.Ground || !turn.Ground->BeginsAt(road.Entities.Get<const LocalTransform>(turn.Car)))
+    if (!turn.Ground || !turn.Ground->BeginsAt(road.At(turn.Car)))
         turn.Ground.emplace(road, turn.Car, turn.HasSetOut ? RollOn(*turn.Way, ToStop) : *turn.Way);
     return *turn.Ground;
 }
@@ -497,7 +497,7 @@ bool WayRoundLastResort::SetOut(const WayRoundRoad& road, Turn& turn) {
     TrafficWayRoundComponent way{
         .Next = 1, .Left = turn.Left, .Lane = own, .EndPath = turn.EndPath, .Street = own, .KeepsLane = true, .Creeps = true};
     turn.Way->Lead(way);
-    const LocalTransform& at = road.Entities.Get<const LocalTransform>(turn.Car);
+    const LocalTransform& at = road.At(turn.Car);
     SendRound(road, turn.Car, way, TrafficChangeLaneUtils::SideOf(at, way.Points[2]));
     turn.HasSetOut = true;
     turn.Since = road.Now();

@@ -96,7 +96,7 @@ static void CreepPast(const WayRoundRoad& road, Entity car, Entity person) {
     const LocalToWorld& place = road.Entities.Get<const LocalToWorld>(person);
     const StretchTaken taken = FindStretchOf(route, place.Position, place.Rotation, SizeOnFoot);
     for (const float back : MetresBack) {
-        LocalTransform at = road.Entities.Get<const LocalTransform>(car);
+        LocalTransform at = road.At(car);
         at.Position -= at.Forward() * back;
         const float closest = std::min(Closest, MetresFromSide(at, size, place.Position) - Leeway);  // he may touch it already
         for (const WayRound& way : FindWaysPast(route, at.Position, size, taken)) {

@@ -147,8 +147,7 @@ Entity FindWhatClosesStreet(const WayRoundRoad& road, std::span<const WayRoundQu
 }
 
 bool IsBeforeCrossing(const WayRoundRoad& road, const WayRoundQueue& queue) {
-    return queue.Street != road.PathOf(queue.First) &&
-           road.Graph.GetPathData(queue.Street).HasOption(PathOptions::EnterOfCrossroad);
+    return queue.Street != road.PathOf(queue.First) && road.IsInCrossing(queue.Street);
 }
 
 }  // namespace city

@@ -79,7 +79,7 @@ StretchTaken WayRoundRoad::StretchToPass(const StreetAhead& street, Entity left,
 }
 
 float WayRoundRoad::PlaceOf(const StreetAhead& street, Entity car) const {
-    const StreetAhead::Place place = street.Find(Entities.Get<const LocalTransform>(car).Position);
+    const StreetAhead::Place place = street.Find(At(car).Position);
     return place.Along + (IsOnLaneBeside(car) ? FindMetresToTurnOut(SizeOf(car), std::max(-place.Aside, 0.0f)) : 0);
 }
 
@@ -103,8 +103,7 @@ bool WayRoundRoad::IsBoundForBay(Entity car) const {
 
 int WayRoundRoad::StreetBehind(Entity car) const {
     const int lane = InnerLaneOf(car);
-    const float toEnd = Graph.GetDistanceToEnd(lane, Entities.Get<const LocalTransform>(car).Position);
-    return FindStreetBefore(Graph, lane, Graph.GetPathData(lane).PathLength - toEnd, RoomBehindCars);
+    return FindStreetBefore(Graph, lane, Graph.GetDistanceAlong(lane, At(car).Position), RoomBehindCars);
 }
 
 bool IsRightBehind(const CarHashEntityComponent& car, const CarHashEntityComponent& other, float gap) {
@@ -138,7 +137,7 @@ float FindMetresBeside(const PathGraph& graph, const LeftCar& left, const Vec3& 
 
 bool IsLaneTaken(const WayRoundRoad& road, const LeftCar& left, int lane, Entity car) {
     constexpr float Aside = 1, LaneWidth = 4;  // metres
-    const Vec3 size = road.SizeOf(car), ahead = road.Entities.Get<const LocalTransform>(car).Forward();
+    const Vec3 size = road.SizeOf(car), ahead = road.At(car).Forward();
     const float needed = FindMetresToTurnOut(size, LaneWidth) + size.z;
     return std::ranges::any_of(road.Left, [&](const LeftCar& other) {
         const float behind = Dot(left.Position - other.Position, ahead), lengths = (left.Size.z + other.Size.z) / 2;
@@ -158,7 +157,7 @@ bool LeavesOtherLaneFree(const WayRoundRoad& road, const LeftCar& left, int inne
 InWay FindInWay(const WayRoundRoad& road, const Passer& passer) {
     const auto& [car, points, left, lane] = passer;
     const float halfWidth = road.SizeOf(car).x / 2 + RoomBesideWay;
-    const LocalTransform at = road.Entities.Get<const LocalTransform>(car);
+    const LocalTransform at = road.At(car);
     const Vec3 heading = at.Forward();
     const auto isRoundTheSame = [&](Entity other) {
         const auto* way = lane < 0 ? nullptr : road.Entities.TryGet<const TrafficWayRoundComponent>(other);

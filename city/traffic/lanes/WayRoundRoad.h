@@ -58,8 +58,10 @@ struct WayRoundRoad {
     int InnerLaneOf(Entity car) const;  // the one beside the oncoming lane, of several; else its own path
     bool IsOnLaneBeside(Entity car) const { return InnerLaneOf(car) != PathOf(car); }
     int StreetBehind(Entity car) const;  // see FindStreetBefore
+    const LocalTransform& At(Entity car) const { return Entities.Get<const LocalTransform>(car); }
     int PathOf(Entity car) const { return Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex; }
-    bool StandsInCrossing(Entity car) const { return Graph.GetPathData(PathOf(car)).HasOption(PathOptions::EnterOfCrossroad); }
+    bool IsInCrossing(int path) const { return Graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad); }
+    bool StandsInCrossing(Entity car) const { return IsInCrossing(PathOf(car)); }
     bool IsBoundForBay(Entity car) const;  // a parking place or a stop, farther on in this street
     bool HasStopped(Entity car) const { return city::HasStopped(Entities.Get<const SpeedComponent>(car).Value); }
     Vec3 SizeOf(Entity car) const { return Entities.Get<const BoundsComponent>(car).Size; }

@@ -17,12 +17,12 @@ bool IsStuckBesideLane(const EntityManager& entities, const PathGraph& graph, En
 // The driver right before a car who looks towards it, and stands.
 static Entity FindOpponent(const WayRoundRoad& road, Entity car) {
     constexpr float Near = 4, Towards = -0.5f;  // metres, the cosine
-    const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
+    const LocalTransform& at = road.At(car);
     const std::array ahead{at.Position + at.Forward() * (road.SizeOf(car).z / 2 + Near)};
     const Entity other = FindInWay(road, {.Car = car, .Points = ahead}).Car;
     const bool isDriver = other && road.Entities.Has<TrafficTag>(other) && road.Entities.Has<HasDriverTag>(other);
     if (!isDriver || !road.HasStopped(other)) return {};
-    return Dot(road.Entities.Get<const LocalTransform>(other).Forward(), at.Forward()) < Towards ? other : Entity();
+    return Dot(road.At(other).Forward(), at.Forward()) < Towards ? other : Entity();
 }
 
 bool BackOut(const WayRoundRoad& road, Entity car, float metres) {

@@ -215,9 +215,9 @@ static std::optional<int> FindWayBehind(const PathGraph& graph, int street, cons
 static RoadBehind FindRoadBehind(const WayRoundRoad& road, Entity car) {
     constexpr size_t MostPieces = 20;  // it may be a ring
     constexpr float JustOut = 1;       // metres
-    const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
+    const LocalTransform& at = road.At(car);
     const int own = road.PathOf(car);
-    const float along = road.Graph.GetPathData(own).PathLength - road.Graph.GetDistanceToEnd(own, at.Position);
+    const float along = road.Graph.GetDistanceAlong(own, at.Position);
     const float half = road.SizeOf(car).z / 2;
     RoadBehind behind{.Paths = {own}, .Metres = along - half};
     if (behind.Metres < JustOut && road.Entities.Has<TrafficDefaultTag>(car))
@@ -243,8 +243,7 @@ static int FindPieceAt(const PathGraph& graph, std::span<const int> pieces, cons
 
 static Vec3 DirectionOfLane(const WayRoundRoad& road, Entity car) {
     const int own = road.PathOf(car);
-    const float toEnd = road.Graph.GetDistanceToEnd(own, road.Entities.Get<const LocalTransform>(car).Position);
-    return Flat(road.Graph.GetPositionOnRoad(own, road.Graph.GetPathData(own).PathLength - toEnd).Direction);
+    return Flat(road.Graph.GetPositionOnRoad(own, road.Graph.GetDistanceAlong(own, road.At(car).Position)).Direction);
 }
 
 // The cars on the ground that a car needs to back up.
@@ -255,7 +254,7 @@ struct CarsOnWayBack {
 };
 static CarsOnWayBack FindCarsOnWayBack(const WayRoundRoad& road, Entity car) {
     constexpr float Sight = 20;  // metres
-    const LocalTransform at = road.Entities.Get<const LocalTransform>(car);
+    const LocalTransform at = road.At(car);
     const Vec3 size = road.SizeOf(car), rear = at.Position - at.Forward() * (size.z / 2);
     CarsOnWayBack found;
     // Whoever stands aslant turns back into his lane, so it is not enough to look straight back.

@@ -94,7 +94,7 @@ static std::optional<float> MetresTo(const WayRoundRoad& road, const SweptGround
 // Whether somebody is about to change lanes, and still in his own. Once the car has come, it may stand where he would drive.
 static bool CanStayInLane(const WayRoundRoad& road, Entity car) {
     constexpr float Aside = 0.5f;  // metres
-    const Vec3& position = road.Entities.Get<const LocalTransform>(car).Position;
+    const Vec3& position = road.At(car).Position;
     return road.Entities.IsOn<TrafficChangingLaneEventTag>(car) && road.Entities.Has<TrafficDefaultTag>(car) &&
            !road.IsOnWay(car) && Distance(road.Graph.GetClosestPoint(road.PathOf(car), position), position) < Aside;
 }
@@ -102,7 +102,7 @@ static bool CanStayInLane(const WayRoundRoad& road, Entity car) {
 bool KeepOthersOff(const WayRoundRoad& road, Entity car, const SweptGround& ground, const OnSweptGround& inWay,
                    bool hasSetOut) {
     constexpr float Sight = 60, Gap = 1.5f, Beside = 1.5f;  // metres
-    const LocalTransform at = road.Entities.Get<const LocalTransform>(car);
+    const LocalTransform at = road.At(car);
     bool canAllStop = true;
     road.AllCars.Near(at.Position, Sight, [&](const CarHashEntityComponent& other) {
         const auto* settings = road.Entities.TryGet<const TrafficSettingsComponent>(other.Entity);

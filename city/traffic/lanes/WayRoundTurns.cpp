@@ -100,7 +100,7 @@ static bool IsSomebodyAhead(const WayRoundRoad& road, const WayRoundQueue& queue
 // --- its way ---
 
 std::optional<WayRound> FindWayPast(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
-    const LocalTransform& at = road.Entities.Get<const LocalTransform>(queue.First);
+    const LocalTransform& at = road.At(queue.First);
     const Vec3 position = at.Position - at.Forward() * std::max(MetresTooNearToTurnOut(road, street, queue), 0.0f);
     const Vec3 size = road.SizeOf(queue.First);
     std::optional<WayRound> way = FindWayRound(street, position, size, road.StretchToPass(street, queue.Left, size));
@@ -134,7 +134,7 @@ static float FindNextStop(const WayRoundRoad& road, const StreetAhead& street, f
 
 static bool ComesBackInCrossing(const WayRoundRoad& road, Entity onWay) {
     const int onto = road.Entities.Get<const TrafficWayRoundComponent>(onWay).EndPath;
-    return road.Graph.GetPathData(onto).HasOption(PathOptions::EnterOfCrossroad);
+    return road.IsInCrossing(onto);
 }
 
 // Whether it can come back into its lane behind the cars there, also if these don't move on.
@@ -278,7 +278,7 @@ static bool IsTurnOfOtherQueue(const WayRoundRoad& road, const StreetAhead& stre
 
 static bool ComesTowards(const WayRoundRoad& road, const StreetAhead& street, Entity car, Entity other) {
     constexpr float Wide = 8, Sight = 100;  // metres; some pass several trams in one go
-    const LocalTransform& at = road.Entities.Get<const LocalTransform>(other);
+    const LocalTransform& at = road.At(other);
     const StreetAhead::Place place = street.Find(at.Position);
     const float ahead = place.Along - road.PlaceOf(street, car);
     return ahead > 0 && ahead < Sight && std::abs(place.Aside) < Wide && Dot(at.Forward(), street.At(place.Along).Ahead) < 0;
@@ -313,7 +313,7 @@ static std::optional<int> FindWayInCrossing(const WayRoundRoad& road, Entity car
     if (speed->Value <= Creeping && !(stuck && stuck->HeldSeconds < Patience)) return std::nullopt;
     const auto* gate = road.Obstacles.Crossroads->GateOf(path->CurrentGlobalPathIndex);
     const int way = gate && gate->Car == car && gate->IsOpen ? gate->NextPath : path->CurrentGlobalPathIndex;
-    return road.Graph.GetPathData(way).HasOption(PathOptions::EnterOfCrossroad) ? std::optional(way) : std::nullopt;
+    return road.IsInCrossing(way) ? std::optional(way) : std::nullopt;
 }
 
 // Somebody may have left his car before one that is in the crossing already. Nobody is kept out of that then, so it waits for
@@ -326,7 +326,7 @@ bool IsSomebodyOnWayInCrossing(const WayRoundRoad& road, Entity car, std::span<c
     const int own = road.PathOf(car);
     const float width = road.SizeOf(car).x;
     bool found = false;
-    road.AllCars.Near(road.Entities.Get<const LocalTransform>(car).Position, Near, [&](const CarHashEntityComponent& other) {
+    road.AllCars.Near(road.At(car).Position, Near, [&](const CarHashEntityComponent& other) {
         const std::optional<int> way = FindWayInCrossing(road, other.Entity);
         if (!way || *way == own || road.Graph.HasRelatedPath(own, *way, RelationType::Neighbour)) return false;
         const bool isBeside = road.Graph.HasRelatedPath(own, *way, RelationType::Parallel);
@@ -369,7 +369,7 @@ static std::optional<WayRound> FindWayFromHere(const WayRoundRoad& road, const S
 static bool IsLetOverLaneBeside(const WayRoundRoad& road, const WayRoundQueue& queue, const WayRound& way) {
     if (!queue.IsOnLaneBeside) return true;
     const int lane = road.InnerLaneOf(queue.First);
-    const Vec3 halfway = (road.Entities.Get<const LocalTransform>(queue.First).Position + PointsToDriveTo(way).front()) * 0.5f;
+    const Vec3 halfway = (road.At(queue.First).Position + PointsToDriveTo(way).front()) * 0.5f;
     AskForGap(road, queue.Left, queue.First, lane);  // also while it waits for something else, or the gap would close again
     return IsLaneFree(road, queue.First, lane, road.Graph.GetClosestPoint(lane, halfway));
 }

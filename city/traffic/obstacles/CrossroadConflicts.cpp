@@ -112,7 +112,7 @@ static std::pair<const CarHashData*, float> FindStray(const TrafficCrossroads::R
     for (const CarHashData& car : road.Strays) {
         if (car.Entity == entrant.GetsRound || car.Entity == entrant.Self) continue;
         for (const Vec3& point : {car.ForwardPoint(), car.Position, car.BackwardPoint()}) {
-            const float along = road.Graph.GetPathData(path).PathLength - road.Graph.GetDistanceToEnd(path, point);
+            const float along = road.Graph.GetDistanceAlong(path, point);
             if (along < found.second && isOn(car, point, path)) found = {&car, along};
             if (car.HasState(CarHashData::IsAbandoned) && oncoming >= 0 && isOn(car, point, oncoming))
                 keptFree = std::min(keptFree, std::max(along - KeptFree, 0.0f));

@@ -6,14 +6,10 @@ namespace city::TrafficStrangers {
 
 static const Braking Brakes(/*brakePower=*/8, /*frameSeconds=*/1 / 60.0f);  // as other cars
 
-static float FromStart(const PathGraph& graph, int path, const Vec3& place) {
-    return graph.GetPathData(path).PathLength - graph.GetDistanceToEnd(path, place);
-}
-
 static bool IsOn(const PathGraph& graph, const CarHashData& stranger, int path) {
     constexpr float HalfLane = 1.9f, SameWay = 0.5f;
     if (Distance(graph.GetClosestPoint(path, stranger.Position), stranger.Position) > HalfLane) return false;
-    const float here = std::max(FromStart(graph, path, stranger.Position), 0.0f);
+    const float here = std::max(graph.GetDistanceAlong(path, stranger.Position), 0.0f);
     return Dot(graph.GetPositionOnRoad(path, here).Direction, stranger.Forward) > SameWay;
 }
 
@@ -26,7 +22,7 @@ static std::optional<float> MetresTo(const PathGraph& graph, const RedLights& ha
                                      float fromStart, int depth) {
     constexpr int Deepest = 6;
     if (IsOn(graph, stranger, path)) {
-        const float metres = fromStart - FromStart(graph, path, stranger.Position);
+        const float metres = fromStart - graph.GetDistanceAlong(path, stranger.Position);
         return metres > 0 ? std::optional(metres) : std::nullopt;
     }
     if (depth == Deepest || fromStart > Sight || !GoesStraightOn(graph, path)) return std::nullopt;
@@ -51,7 +47,7 @@ const CarHashData* FindNear(const PathGraph& graph, std::span<const CarHashData>
         const float around = gap + stranger.Length / 2, toStop = around + Brakes.Horizon(stranger.Speed);
         if (Distance(stranger.Position, place) > toStop) return false;
         const auto metres = MetresTo(
-            graph, [](int) { return false; }, stranger, lane, FromStart(graph, lane, place) + around);
+            graph, [](int) { return false; }, stranger, lane, graph.GetDistanceAlong(lane, place) + around);
         return metres && *metres < toStop + around;
     };
     const auto found = std::ranges::find_if(strangers, isNear);

@@ -17,7 +17,7 @@ inline bool KeepsToPath(const LocalTransform& at, const TrafficPathComponent& pa
 
 // Of a place from the lane, or from where that would go on straight.
 inline float MetresBeside(const PathGraph& graph, int lane, const Vec3& place) {
-    const float along = graph.GetPathData(lane).PathLength - graph.GetDistanceToEnd(lane, place);
+    const float along = graph.GetDistanceAlong(lane, place);
     const PositionOnRoad nearest = graph.GetPositionOnRoad(lane, along);
     const Vec3 way = Flat(place - nearest.Position), ahead = Flat(nearest.Direction);
     return Length(way - ahead * Dot(way, ahead));
@@ -36,7 +36,7 @@ inline bool ReachesIntoNextLane(const PathGraph& graph, int lane, const LocalTra
 inline bool IsAslant(const PathGraph& graph, int lane, const Vec3& place, const Vec3& tail) {
     constexpr float Straight = 0.99f;
     if (!graph.Exist(lane) || !IsBesideLane(graph, lane, tail)) return false;
-    const float rear = graph.GetPathData(lane).PathLength - graph.GetDistanceToEnd(lane, place) - Distance(place, tail);
+    const float rear = graph.GetDistanceAlong(lane, place) - Distance(place, tail);
     const auto direction = [&](float metres) { return graph.GetPositionOnRoad(lane, metres).Direction; };
     return rear >= 0 && Dot(direction(rear), direction(rear + Distance(place, tail))) > Straight;
 }

@@ -113,11 +113,11 @@ bool Take(EntityManager& entities, Entity vehicle, Blocked blocked, const std::f
     int before = own;
     for (const Piece& piece : found->Pieces) {
         if (piece.IsAside) {
-            const float from = before == own ? graph.GetPathData(own).PathLength - graph.GetDistanceToEnd(own, position) : 0;
+            const float from = before == own ? graph.GetDistanceAlong(own, position) : 0;
             elements.push_back(PointOn(graph, before, before == own ? from : ChangeBegins));
             elements.back().IsChangeLaneNode = 1;
         }
-        const float beside = graph.GetPathData(piece.Path).PathLength - graph.GetDistanceToEnd(piece.Path, position);
+        const float beside = graph.GetDistanceAlong(piece.Path, position);
         elements.push_back(PointOn(graph, piece.Path, !piece.IsAside ? 0 : (before == own ? beside : 0) + ChangeEnds));
         if (!piece.IsAside) elements.back().CustomLocalTargetWaypointIndex = -1;
         before = piece.Path;
