@@ -3,6 +3,7 @@
 #include "city/editor/roads/DrawnRing.h"
 #include "city/editor/roads/JunctionRoom.h"
 #include "city/editor/roads/PickedRoads.h"
+#include "city/editor/roads/RoadFaults.h"
 #include "city/editor/roads/StreetEnds.h"
 #include "city/editor/transport/LinePen.h"
 #include "city/road/DrawnEnd.h"
@@ -256,6 +257,7 @@ void RoadTools::ConnectAndBake() {
         roads->BakePathData();
         roads->WarnOfTraps();
     }
+    WarnOfJunctionsWithoutStreets(GetStage());
 }
 
 }  // namespace city

@@ -116,14 +116,17 @@ static bool FacesStreet(const RoadSegmentCreator& junction) {
            });
 }
 
+void WarnOfJunctionsWithoutStreets(const Stage& stage) {
+    for (const RoadSegmentCreator* junction : stage.FindAll<RoadSegmentCreator>()) {
+        if (junction->Arms().size() < 3 || !IsWithoutStreets(*junction)) continue;
+        Log::Warning("No cars come to {}: no street leads there. {}", PathInScene(*junction),
+                     FacesStreet(*junction) ? "\"Connect and bake\" lays one." : "Drag it onto a street, or draw one to it.");
+    }
+}
+
 static void WarnOfArmsWithoutStreet(const RoadSegmentCreator& junction) {
     const std::vector<TrafficNode*> arms = junction.Arms();
-    if (arms.size() < 3) return;
-    if (IsWithoutStreets(junction)) {
-        Log::Warning("No cars come to {}: no street leads there. {}", PathInScene(junction),
-                     FacesStreet(junction) ? "\"Connect and bake\" lays one." : "Drag it onto a street, or draw one to it.");
-        return;
-    }
+    if (arms.size() < 3 || IsWithoutStreets(junction)) return;
     for (const TrafficNode* arm : arms)
         if (WaitsForStreet(*arm) && !NeighbourOf(*arm)) arm->WarnOfDeadEnd();
 }
@@ -131,6 +134,7 @@ static void WarnOfArmsWithoutStreet(const RoadSegmentCreator& junction) {
 // What comes last is shown first: half a corner is rarely wanted, and an open arm may be.
 void RoadFaults::TellUnfinished(const Stage& stage) {
     WarnOfEmptyLines(stage);
+    WarnOfJunctionsWithoutStreets(stage);
     const std::vector<RoadSegmentCreator*> segments = stage.FindAll<RoadSegmentCreator>();
     for (const RoadSegmentCreator* junction : segments) WarnOfArmsWithoutStreet(*junction);
     for (const RoadSegmentCreator* corner : segments) WarnOfOpenCorner(*corner);

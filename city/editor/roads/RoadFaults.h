@@ -17,6 +17,7 @@ namespace city {
 class TrafficNode;
 
 void TellOfOpenEnd(const TrafficNode& end);  // of a street or a corner
+void WarnOfJunctionsWithoutStreets(const Stage& stage);
 
 // What traffic could not cope with. A designer reads of a fault in the moment in which he makes it, and no second time before
 // he saves.

@@ -37,8 +37,8 @@ TEST_F(Editing, SegmentsArePlacedTurnedJoinedAndRemoved) {
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1u);
     EXPECT_FALSE(arm.GetAnyPath(/*external=*/true));
 
-    Do("click \"Connect and bake\"\nsee \"No street leads on from New/Roads/CrossRoadT1/TrafficNodes/TrafficNode3\"");
-    Do("click \"Show it\"");
+    Do("click \"Connect and bake\"\nsee \"No cars come to New/Roads/CrossRoadT1\"\nclick \"Next\"");
+    Do("see \"No street leads on from New/Roads/CrossRoadT1/TrafficNodes/TrafficNode3\"\nclick \"Show it\"");
     EXPECT_EQ(&Picked<TrafficNode>(), first.TryToGetNode(2));
 }
 
