@@ -73,9 +73,10 @@ namespace TalkPeopleSpawnHelper {
 
 inline constexpr float GroupRadius = 1;  // metres
 
-// Where a member of a talking group stands, facing its centre: the first two opposite each other along the group's angle, in
-// degrees, the next two across it.
-LocalTransform GetSpawnPosition(int memberIndex, int groupAngle, const Vec3& center, uint32_t seed);
+// Where on the ground a member of a talking group stands, facing its centre: the first two opposite each other along the
+// group's angle, in degrees, the next two across it.
+LocalTransform GetSpawnPosition(const EntityManager& entities, int memberIndex, int groupAngle, const Vec3& center,
+                                uint32_t seed);
 
 }  // namespace TalkPeopleSpawnHelper
 

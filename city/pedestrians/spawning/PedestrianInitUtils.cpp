@@ -2,6 +2,8 @@
 
 #include "city/core/GeneralSettings.h"
 #include "city/crowd/AnimatorStateExtension.h"
+#include "city/ground/CityLayout.h"
+#include "city/ground/Components.h"
 #include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/pedestrians/StateExtensions.h"
 #include "city/pedestrians/walking/NextNode.h"
@@ -205,7 +207,8 @@ void ParkingSpawnHelper::PutOutDriver(CommandBuffer& commands, World& world, Ent
     RunAtOnce(commands, entities, driver, danger, static_cast<float>(world.Time().Elapsed));
 }
 
-LocalTransform TalkPeopleSpawnHelper::GetSpawnPosition(int memberIndex, int groupAngle, const Vec3& center, uint32_t seed) {
+LocalTransform TalkPeopleSpawnHelper::GetSpawnPosition(const EntityManager& entities, int memberIndex, int groupAngle,
+                                                       const Vec3& center, uint32_t seed) {
     constexpr float DISTANCE_FROM_SPAWN_POINT = 0.6f, MAX_SHIFT_FROM_SPAWN_AXIS = 0.2f, MAX_RANDOM_DEVIATION_ANGLE = 20;
     const float deviation = GeneratorFrom(seed).NextFloat(-MAX_RANDOM_DEVIATION_ANGLE, MAX_RANDOM_DEVIATION_ANGLE);
     const int angle = memberIndex % 4 < 2 ? groupAngle : groupAngle - 90;
@@ -215,7 +218,9 @@ LocalTransform TalkPeopleSpawnHelper::GetSpawnPosition(int memberIndex, int grou
     const float shift =
         GeneratorFrom(seed + wholeDegrees * SeedStep).NextFloat(-MAX_SHIFT_FROM_SPAWN_AXIS, MAX_SHIFT_FROM_SPAWN_AXIS);
     const Vec3 outward = axis * (memberIndex % 2 == 0 ? 1.0f : -1.0f);
-    return {center + outward * (DISTANCE_FROM_SPAWN_POINT + shift), LookRotation(-outward)};
+    Vec3 place = center + outward * (DISTANCE_FROM_SPAWN_POINT + shift);
+    if (const auto* city = entities.TrySingle<CityLayoutReference>()) place.y = city->Layout->HeightUnder(place);
+    return {place, LookRotation(-outward)};
 }
 
 }  // namespace city

@@ -190,8 +190,9 @@ void SpawnBatch::AddGroup(Leg leg, uint32_t seed, int size) {
         const Vec3 center =
             DrawGroupCenter(leg, seed) + AngleAxis(static_cast<float>(shift), Up) * Forward * MAX_SHIFT_FROM_SPAWN_AXIS;
         PedestrianInitUtils::Initialize(commands_, pedestrian, params, settings_, member);
-        PedestrianInitUtils::InitTalkState(commands_, pedestrian, now_ + static_cast<double>(talkTime),
-                                           TalkPeopleSpawnHelper::GetSpawnPosition(member, angle, center, seeds_[talkers_++]));
+        PedestrianInitUtils::InitTalkState(
+            commands_, pedestrian, now_ + static_cast<double>(talkTime),
+            TalkPeopleSpawnHelper::GetSpawnPosition(entities_, member, angle, center, seeds_[talkers_++]));
     }
 }
 

@@ -1,8 +1,6 @@
 // A talk area fills with groups of talkers when somebody comes near, and again once it has been culled.
 #include "city/core/CullComponents.h"
 #include "city/core/Groups.h"
-#include "city/ground/CityLayout.h"
-#include "city/ground/Components.h"
 #include "city/pedestrians/PedestrianEntitySpawnerSystem.h"
 #include "city/pedestrians/PedestrianInitUtils.h"
 #include "city/pedestrians/walking/NextNode.h"
@@ -52,7 +50,6 @@ struct PedestrianSpawnTalkAreaSystem : EndInitSystemBase {
         areas_{Required};
     Singleton<PedestrianEntityPrefabComponent> prefab_;
     Setting<PedestrianSettingsReference> people_;
-    MaybeSetting<CityLayoutReference> layout_;
 
     void OnUpdate() override {
         // Until it is launched, the template is not complete.
@@ -84,8 +81,8 @@ struct PedestrianSpawnTalkAreaSystem : EndInitSystemBase {
             if (PedestrianInitUtils::HasCarOn(Entities(), center, TalkPeopleSpawnHelper::GroupRadius)) continue;
             for (int member = 0; member < members; ++member) {
                 const Entity person = commands.Copy(prefab_->PrefabEntity);
-                LocalTransform place = TalkPeopleSpawnHelper::GetSpawnPosition(member, angle, center, groupSeed);
-                if (layout_) place.Position.y = layout_->HeightUnder(place.Position);
+                const LocalTransform place =
+                    TalkPeopleSpawnHelper::GetSpawnPosition(Entities(), member, angle, center, groupSeed);
                 PedestrianInitUtils::Initialize(
                     commands, person, {.Place = place, .Destination = destination, .Seed = groupSeed}, *people_, member);
                 PedestrianInitUtils::InitTalkState(commands, person, talk.UnlimitedTalkTime ? 0 : Time().Elapsed + talkTime);

@@ -294,8 +294,9 @@ TEST(Fear, AGroupThatFleesKeepsApart) {
     for (int member = 0; member < 4; ++member) {
         group.push_back(street.Person(street.West, street.East));
         street.Entities.Set(group[member], street.Entities.Get<PedestrianMovementSettings>(group[0]));
-        PedestrianInitUtils::InitTalkState(commands, group[member], /*stopTime=*/0,
-                                           TalkPeopleSpawnHelper::GetSpawnPosition(member, 30, {-20, 0, 0}, 7));
+        PedestrianInitUtils::InitTalkState(
+            commands, group[member], /*stopTime=*/0,
+            TalkPeopleSpawnHelper::GetSpawnPosition(street.Entities, member, 30, {-20, 0, 0}, 7));
     }
     commands.Play();
     street.Run(1);

@@ -43,8 +43,9 @@ TEST(Talks, PassersByWalkRoundTheWholeGroup) {
         const Vec3 center{10, 0, side};
         CommandBuffer commands(street.Entities);
         for (int member = 0; member < 4; ++member) {
-            PedestrianInitUtils::InitTalkState(commands, street.Person(west, east), /*stopTime=*/0,
-                                               TalkPeopleSpawnHelper::GetSpawnPosition(member, 45, center, /*seed=*/7));
+            PedestrianInitUtils::InitTalkState(
+                commands, street.Person(west, east), /*stopTime=*/0,
+                TalkPeopleSpawnHelper::GetSpawnPosition(street.Entities, member, 45, center, /*seed=*/7));
         }
         commands.Play();
         const Entity walker = street.Person(west, east);
