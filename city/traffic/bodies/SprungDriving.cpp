@@ -93,15 +93,16 @@ float SteeringAlong(const WayAhead& way, const LocalTransform& at, float lead, f
     return std::atan2(2 * aim.x * car.WheelBase, std::max(span, 0.01f));
 }
 
-// The highest speed from which the car takes the bends ahead without leaning too far.
+// The highest speed from which the car takes the bends ahead without leaning too far. Where a slope changes, the street bends,
+// too: a fast car would take off there.
 float SpeedForBends(const WayAhead& way, const Vec3& car, const Braking& braking, float speed) {
     constexpr float Sideways = 3.5f;                  // m/s²; with more, a bus slides over the middle of the street
     constexpr float LongestBend = 6, LeastSpeed = 3;  // a corner between long straights is taken within so many metres
     float lowest = INFINITY, distance = Distance(car, way[0]);
-    Vec3 before = Flat(way[0] - way.PassedOr(way[0]));
+    Vec3 before = way[0] - way.PassedOr(way[0]);
     for (size_t i = 1; i < way.Count() && distance < braking.Horizon(speed); ++i) {
-        const Vec3 after = Flat(way[i] - way[i - 1]);
-        const float angle = std::atan2(std::abs(Cross(before, after).y), Dot(before, after));
+        const Vec3 after = way[i] - way[i - 1];
+        const float angle = std::atan2(Length(Cross(before, after)), Dot(before, after));
         if (angle > 0.01f && before != Zero && after != Zero) {
             const float radius = std::min((Length(before) + Length(after)) / 2, LongestBend) / angle;
             lowest = std::min(lowest, braking.SpeedBefore(distance, std::max(std::sqrt(Sideways * radius), LeastSpeed)));
