@@ -15,7 +15,7 @@ bool Leads(const PhysicsHybridEntityAdapter& hull) { return hull.CurrentPhysicsS
 constexpr float TrailSeconds = 0.1f;
 
 // Exponential smoothing: the hull trails by the way of a tenth of a second.
-void Follow(SceneAdapterComponent& shown, const LocalTransform& entity, float seconds) {
+void Follow(SceneAdapterComponent& shown, const LocalToWorld& entity, float seconds) {
     const float share = shown.Synced && shown.Interpolate ? std::min(seconds / TrailSeconds, 1.0f) : 1;
     shown.Position = share < 1 ? Lerp(shown.Position, entity.Position, share) : entity.Position;
     shown.Rotation = share < 1 ? Slerp(shown.Rotation, entity.Rotation, share) : entity.Rotation;
@@ -23,14 +23,15 @@ void Follow(SceneAdapterComponent& shown, const LocalTransform& entity, float se
 }
 
 // A hull whose state is not decided yet follows, too. It would else take its entity back to where that appeared.
-void SyncPose(const PhysicsHybridEntityAdapter& hull, LocalTransform& entity, SceneAdapterComponent& shown, float seconds) {
+void SyncPose(const PhysicsHybridEntityAdapter& hull, LocalTransform& entity, const LocalToWorld& seen,
+              SceneAdapterComponent& shown, float seconds) {
     SceneObject& object = hull.Owner();
     if (Leads(hull)) {
         entity.Position = object.Position();
         entity.Rotation = object.Rotation();
         shown.Synced = false;
     } else {
-        Follow(shown, entity, seconds);
+        Follow(shown, seen, seconds);
         object.SetPositionAndRotation(shown.Position, shown.Rotation);
     }
 }
@@ -45,7 +46,8 @@ void ForHulls(EntityManager& entities, const std::vector<Entity>& linked, const 
 void SyncAndCull(EntityManager& entities, Entity entity, PhysicsHybridEntityAdapter& hull, float seconds,
                  bool keepsState = false) {
     const auto sync = [&] {
-        SyncPose(hull, entities.Edit<LocalTransform>(entity), entities.Edit<SceneAdapterComponent>(entity), seconds);
+        SyncPose(hull, entities.Edit<LocalTransform>(entity), entities.Get<LocalToWorld>(entity),
+                 entities.Edit<SceneAdapterComponent>(entity), seconds);
     };
     sync();
     if (!keepsState && hull.CheckCullState() && entities.Has<SceneAdapterComponent>(entity) && Leads(hull)) sync();
@@ -93,12 +95,14 @@ struct TrainHybridSceneSyncSystem : System {
 
 // Wagons have no cull state: their hulls switch with that of the head.
 struct TrainWagonHybridSceneSyncSystem : System {
-    Query<const PhysicsHybridEntityAdapterLink, LocalTransform, SceneAdapterComponent, Absent<CullStateComponent>> wagons_{
-        Required};
+    Query<const PhysicsHybridEntityAdapterLink, LocalTransform, const LocalToWorld, SceneAdapterComponent,
+          Absent<CullStateComponent>>
+        wagons_{Required};
 
     void OnUpdate() override {
-        wagons_.Each([&](const PhysicsHybridEntityAdapterLink& link, LocalTransform& at, SceneAdapterComponent& shown) {
-            if (link.Adapter) SyncPose(*link.Adapter, at, shown, Time().Delta);
+        wagons_.Each([&](const PhysicsHybridEntityAdapterLink& link, LocalTransform& at, const LocalToWorld& seen,
+                         SceneAdapterComponent& shown) {
+            if (link.Adapter) SyncPose(*link.Adapter, at, seen, shown, Time().Delta);
         });
     }
 };

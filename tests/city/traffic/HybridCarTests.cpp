@@ -245,12 +245,13 @@ TEST(HybridCars, AWagonLeadsAndFollowsWithoutACullStateOfItsOwn) {
     hull.Add<PhysicsSwitcher>().Reset();
     auto& adapter = hull.Add<PhysicsHybridEntityAdapter>();
     const Entity wagon =
-        city.Entities().Create(LocalTransform{{0, 50, 0}}, SceneAdapterComponent(), CullPhysicsTag(),
+        city.Entities().Create(LocalTransform(), LocalToWorld(), SceneAdapterComponent(), CullPhysicsTag(),
                                VelocityComponent{{0, 0, 10}}, PhysicsHybridEntityAdapterLink{.Adapter = adapter});
     adapter.Initialize(wagon);
     for (const float z : {0.0f, 100.0f}) {
         adapter.SetPhysicsState(CullState::CloseToCamera);
-        city.Entities().Edit<LocalTransform>(wagon).Position = {0, 50, z};
+        city.Entities().Set(wagon, LocalTransform{{0, 50, z}});
+        city.Entities().Set(wagon, LocalToWorld{{0, 50, z}});
         city.Frame();
         EXPECT_EQ(hull.Position(), Vec3(0, 50, z)) << "it does not blend from where it rested last";
         adapter.SetPhysicsState(CullState::InViewOfCamera);

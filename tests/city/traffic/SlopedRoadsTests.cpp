@@ -1,5 +1,6 @@
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegmentCreator.h"
+#include "city/road/RoadSegmentPlacer.h"
 #include "city/run/CityRun.h"
 #include "city/traffic/Components.h"
 #include "city/traffic/TrafficFigures.h"
@@ -37,6 +38,16 @@ CITY_ROADS_PART(HighArms, 901) {
     }
 }
 
+// On one of the streets of a ring.
+bool hasHump = false;
+CITY_ROADS_PART(Hump, 902) {
+    constexpr float Side = -112;
+    if (!hasHump) return;
+    RoadSegmentPlacer& placer = city.GetStage().Create("Placer").Add<RoadSegmentPlacer>();
+    placer.AddRoadSegmentCreator()->drawnStreet.SetCustomPath(
+        std::vector<Vec3>{{Side, 0, -40}, {Side, 0, -25}, {Side, 4, -5}, {Side, 4, 5}, {Side, 0, 25}, {Side, 0, 40}});
+}
+
 TEST(SlopedRoads, CarsAreOnTheRoadWhereArmsLieAtDifferentHeights) {
     hasHighArms = true;
     CityRun city({.Roads = {.Columns = 3, .Rows = 3}, .Cars = 40, .VisibleDistance = 300});
@@ -46,6 +57,34 @@ TEST(SlopedRoads, CarsAreOnTheRoadWhereArmsLieAtDifferentHeights) {
     EXPECT_GT(city.Entities().Single<TrafficFigures>().DistanceKm, 0.3);
     EXPECT_EQ(city.Entities().Single<TrafficFigures>().OffRoad, 0);
     hasHighArms = false;
+}
+
+// Where a slope changes, a car that heads for its next waypoint has its wheels in the air or in the road.
+TEST(SlopedRoads, HaveAllWheelsOnThem) {
+    hasHump = true;
+    for (const auto& [scene, bodies] : {std::pair("Scenes/City", CarBodies::None),
+                                        {"Scenes/City", CarBodies::Simple},
+                                        {"Scenes/City", CarBodies::Sprung},
+                                        {"Scenes/HybridCity", CarBodies::Simple}}) {
+        CityRun city(scene, [bodies = bodies](CityPlan& plan) {
+            static_cast<CityValues&>(plan) = {
+                .Roads = {.Columns = 2, .Rows = 2, .StreetLength = 200}, .Cars = 20, .Bodies = bodies};
+        });
+        ASSERT_TRUE(city.Start());
+        Query<On<TrafficTag>, const LocalToWorld, const CarWheelLayout> cars(city.Entities());
+        float farthest = 0;
+        for (int i = 0; i < 150; ++i) {
+            city.Run(0.2);
+            cars.Each([&](const LocalToWorld& at, const CarWheelLayout& layout) {
+                for (const CarWheel& wheel : layout.Wheels) {
+                    const Vec3 foot = at.ToWorld(wheel.Position - Up * layout.Radius);
+                    farthest = std::max(farthest, std::abs(foot.y - city.Builder()->Layout()->HeightUnder(foot)));
+                }
+            });
+        }
+        EXPECT_LT(farthest, 0.2f) << scene << " with bodies of type " << static_cast<int>(bodies);
+    }
+    hasHump = false;
 }
 
 TEST(SlopedRoads, LieOnAHillWithHouses) {
