@@ -74,6 +74,17 @@ void DraggedStreets::Move(RoadSegmentCreator& segment, const std::vector<Traffic
     }
 }
 
+static bool HasMoved(const DraggedCourse& course) {
+    return course.Moved != Zero || course.FirstEndMoved != Zero || course.LastEndMoved != Zero;
+}
+
+void DraggedStreets::Turn(const std::vector<TrafficNode*>& ends) {
+    for (const TrafficNode* end : ends) {
+        auto& street = *end->Owner().GetInParents<RoadSegmentCreator>();
+        if (!HasMoved(street.drawnStreet.course)) CourseOf(street);
+    }
+}
+
 void DraggedStreets::LeadBack(RoadSegmentPlacer& placer) {
     constexpr float Near = 10;  // metres
     for (const auto& [street, course, before] : inHand_) {
@@ -120,8 +131,7 @@ void DraggedStreets::Remember() {
         }
         if (!street) continue;
         course.Now = street->drawnStreet.Line();
-        const bool isBack = AreAlike(course.Drawn, course.Now) && course.Moved == Zero && course.FirstEndMoved == Zero &&
-                            course.LastEndMoved == Zero;
+        const bool isBack = AreAlike(course.Drawn, course.Now) && !HasMoved(course);
         street->drawnStreet.course = isBack ? DraggedCourse() : std::move(course);
     }
     inHand_.clear();

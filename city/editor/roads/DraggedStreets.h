@@ -24,6 +24,9 @@ class DraggedStreets {
 public:
     // Before each move of a segment, which takes these ends along.
     void Move(RoadSegmentCreator& segment, const std::vector<TrafficNode*>& ends, const Vec3& offset);
+    // Before a junction is turned, whose streets bend to other arms: they are as they were drawn when it has come round. One
+    // that was dragged keeps the course that it has.
+    void Turn(const std::vector<TrafficNode*>& ends);
     // Once it is let go: what has come back is as it was drawn, and what is still a little aside bends anew from that. A street
     // without room for it goes.
     void LeadBack(RoadSegmentPlacer& placer);

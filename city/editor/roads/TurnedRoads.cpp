@@ -112,6 +112,7 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
     for (const TrafficNode* arm : junction.Arms())
         if (arm->hasLostStreet) turned.Gaps.push_back(arm->Owner().Forward());
     const std::vector<TrafficNode*> alike = ArmsLikeTheirStreets(junction);
+    if (isQuarter) dragged_.Turn(StreetEndsBefore(junction));
     std::vector<ArmAndEnd> pairs;
     ChangeWithRoom(junction, [&] {
         Placer().RotateSegment(*junction.Owner().Get<RoadSegment>(), {0, degrees, 0});
@@ -127,9 +128,11 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
         if (roads) roads->Join(*arm, *end);
         lanes.GiveTo({arm, end});
     }
+    dragged_.LeadBack(Placer());
     LeadParkedStreetsAnew(junction);
     LeadStreetsAnew(junction, Placer());  // where they are connected first, their ends give way to lanes that lie aside
     if (!streets.empty()) ConnectMoved(junction);
+    dragged_.Remember();
 
     std::erase_if(streets, [&](const StreetToTurn& street) {
         const auto leadsThere = [&](const TrafficNode* arm) { return NextSegmentFrom(*arm) == street.End.Get(); };

@@ -125,6 +125,24 @@ TEST_F(Editing, AfterAFullTurnAJunctionHasItsStreetsAndItsGapAgain) {
     ExpectAlike(endsOfStreets(), before, 0.1f);
 }
 
+TEST_F(Editing, AfterAFullTurnOfTheirCrossingStreetsAreAsTheyWereDrawn) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 480);
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    Draw({{-3, 0, -70}, {3, 0, 70}});
+    const auto streets = [&] {
+        std::vector<Vec3> points;
+        for (const RoadSegmentCreator* street : stage->FindAll<RoadSegmentCreator>())
+            std::ranges::copy(street->drawnStreet.Line(), std::back_inserter(points));
+        return points;
+    };
+    const std::vector<Vec3> before = streets();
+    Do("press Escape\npress Escape");
+    Click({0, 0, 0});
+    Do("press T\npress T\npress T\npress T");
+    ExpectAlike(streets(), before, 0.1f);
+}
+
 TEST_F(Editing, EachLaneLeadsOnWithoutTheArmToWhichItLed) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
