@@ -241,6 +241,12 @@ static void ShortenBefore(const TrafficNode& arm, const TrafficNode& end) {
     if (street && lack > 0) street->Shorten(lack);
 }
 
+// Somebody gave the end of a street a type, such as that of a stop. A car park finds other nodes to queue at.
+static bool HasOwnUse(const TrafficNode& end) {
+    using enum TrafficNodeType;
+    return end.trafficNodeType != Default && end.trafficNodeType != TrafficArea && DrawnEnd::Of(&end);
+}
+
 // A drawn street that ends before the arm of a junction.
 struct StreetTo {
     DrawnEnd End;
@@ -325,12 +331,12 @@ struct StreetTo {
     }
     void JoinAcross(RoadSegmentPlacer& placer) {
         for (const TrafficNode* node : {&Arm, &End.Node(), &End.Far().Node(), Next.Get()}) {
-            if (!IsStop(node)) continue;
+            if (!HasOwnUse(*node)) continue;
             const Vec3 place = node->Owner().Position();
             throw ChangeRefused(fmt::format(
-                "The stop at {:.0f}, {:.0f} has no room so near the junction, so nothing was changed. Drag it farther "
+                "The {} at {:.0f}, {:.0f} has no room so near the junction, so nothing was changed. Drag it farther "
                 "away first, or delete it.",
-                place.x, place.z));
+                IsStop(node) ? "stop" : "node", place.x, place.z));
         }
         ShortenBefore(Arm, *Next);
         const LaneRules lanes(End.Far().Node(), End.Node());

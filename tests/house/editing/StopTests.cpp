@@ -93,6 +93,10 @@ TEST_F(Editing, AJunctionThatIsDraggedOntoAStopSpringsBack) {
         EXPECT_LT(Length(Picked<RoadSegmentCreator>().Owner().Position()), 0.1f);
         EXPECT_EQ(std::ranges::count_if(stage->FindAll<TrafficNode>(), IsStop), 1);
     }
+    Click({-47.5f, 0, 0});
+    Do("click \"Traffic node type\"\nclick \"Idle\"\nwait 0.05\npress Escape");
+    Drag({0, 0, 0}, {-48, 0, 0});
+    Do("see \"The node at -47, 0 has no room\"");
 }
 
 TEST_F(Editing, ALineKeepsItsStreetsWhenOthersAreLaid) {
