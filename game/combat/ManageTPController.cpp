@@ -62,8 +62,8 @@ void ManageTPController::OnFrame() {
         const SceneObject* seen = ofVehicles ? ofVehicles->follow.Get() : &FigureSeen();
         const ChaseView* view = ofVehicles && seen ? seen->Get<ChaseView>() : nullptr;
         const ClearView* figure = Owner().Get<ClearView>();
-        const bool isLeftOut = figure && figure->standsBeforeTheView;  // a camera shows something else
-        camera->opensFor = !isLeftOut && (!ofVehicles || (view && view->CameraseesThrough)) ? seen : nullptr;
+        if (!figure || !figure->standsBeforeTheView)
+            camera->opensFor = !ofVehicles || (view && view->CameraseesThrough) ? seen : nullptr;
     }
     const InputHandler* input = Owner().Get<InputHandler>();
     const bool raisesWeapon = input && !std::exchange(heldAim_, input->aimInput) && input->aimInput && aim->Weapon();

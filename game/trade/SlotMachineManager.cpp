@@ -5,6 +5,7 @@
 #include "engine/base/Random.h"
 #include "engine/camera/VirtualCamera.h"
 #include "engine/net/Network.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/ShowOnly.h"
 #include "engine/ui/Elements.h"
@@ -120,6 +121,8 @@ void SlotMachineManager::SetUsed(bool isUsed) {
     if (!player) return;
     Ref(player->Owner().Get<Situation>())->inShop = isUsed;
     if (slotMachineCamera) Ref(player->Owner().Get<ClearView>())->standsBeforeTheView = isUsed;
+    SceneCamera* camera = SceneCamera::Main(GetStage());
+    if (camera && slotMachineCamera && isUsed) camera->opensFor = Owner();  // passers-by do not hide the reels
     Ref(player->Owner().Get<ThirdPersonController>())->BlockPlayer(/*blockMovement=*/isUsed, /*blockCamera=*/false);
 }
 
