@@ -153,7 +153,7 @@ struct TrainPhysicsMovementSystem : TrainMover {
 };
 SYSTEM(TrainPhysicsMovementSystem).In<TrafficFixedUpdateGroup>().After<TrafficWagonSyncSystem, TrainMovementSystem>();
 
-// Sends the kinematic bodies of the hybrid world one step on, for each step of the scene's physics. They keep their height.
+// Sends the kinematic bodies of the hybrid world one step on, for each step of the scene's physics.
 struct TrainSceneMovementSystem : TrainMover {
     Query<On<TrainTag, RigidBodyLink>, Absent<TrainSceneMove>> new_;
     Cars<const RigidBodyLink, TrainSceneMove, NotOn<TrafficSceneMovementDisabled>> cars_;
@@ -165,7 +165,6 @@ struct TrainSceneMovementSystem : TrainMover {
             RigidBody& body = *link.Body;
             if (std::exchange(move.From, body.Position()) != body.Position()) move.To = {body.Position(), body.Rotation()};
             move.To = Calculate(move.To, car...);
-            move.To.Position.y = move.From.y;
             body.MovePosition(move.To.Position);
             body.MoveRotation(move.To.Rotation);
         });

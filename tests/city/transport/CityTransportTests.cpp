@@ -1,5 +1,6 @@
 #include "city/core/HybridEntityRuntimeAuthoring.h"
 #include "city/pedestrians/Components.h"
+#include "city/road/RoadParent.h"
 #include "city/road/TrafficNode.h"
 #include "city/run/CityRun.h"
 #include "city/traffic/TrafficFigures.h"
@@ -316,6 +317,20 @@ TEST(HybridTrains, StopWhereADesignerMadeAStopWithoutAStation) {
     city.Begin();
     city.Live(100);
     EXPECT_GT(city.TrainStops, 0);
+}
+
+TEST(HybridTrains, ClimbWithTheirRails) {
+    constexpr float Slope = 5;  // degrees
+    WatchedCity city(OneTrain, "Scenes/HybridCity");
+    city.Builder()->Roads().Owner().SetRotation(AngleAxis(-Slope, Right));
+    city.Begin();
+    for (int i = 0; i < 6; ++i) {
+        city.Live(10);
+        for (const Entity car : Tracks::CarsOf(city.Entities(), city.AnyTrain())) {
+            const Vec3 place = city.Entities().Get<RigidBodyLink>(car).Body->Position();
+            EXPECT_NEAR(place.y, place.z * std::tan(Slope * DegreesToRadians), 0.2f) << "at " << place.x << ", " << place.z;
+        }
+    }
 }
 
 // A head and a wagon that make their own entities, with a door.
