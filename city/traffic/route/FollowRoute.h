@@ -20,7 +20,10 @@ inline float MetresBeside(const PathGraph& graph, int lane, const Vec3& place) {
     const float along = graph.GetDistanceAlong(lane, place);
     const PositionOnRoad nearest = graph.GetPositionOnRoad(lane, along);
     const Vec3 way = Flat(place - nearest.Position), ahead = Flat(nearest.Direction);
-    return Length(way - ahead * Dot(way, ahead));
+    const float metres = Length(way - ahead * Dot(way, ahead));
+    // A car takes its path some metres before that begins, and may still be in a bend there.
+    const std::optional<int> before = Dot(way, ahead) < 0 ? graph.FindPieceBefore(lane) : std::nullopt;
+    return before ? std::min(metres, Length(Flat(place - graph.GetClosestPoint(*before, place)))) : metres;
 }
 // Whether somebody has shoved the car out of its lane.
 inline bool IsBesideLane(const PathGraph& graph, int lane, const Vec3& place) {

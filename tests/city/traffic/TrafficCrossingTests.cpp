@@ -225,6 +225,26 @@ TEST(TrafficObstacles, WhoWasTurnedBeforeAClosedGateTakesHisTailOutOfTheNextLane
     }
 }
 
+TEST(TrafficObstacles, ABusThatWaitsInABendBeforeAClosedGateDoesNotBackUp) {
+    TestCity city;
+    const int bend = city.Roads.Path({{-20, 0, -60}, {-20, 0, -20}, {-18, 0, -14}, {-15, 0, -10}, {-10, 0, -7}, {-5, 0, -5}});
+    const int toLine = city.Roads.Path({{-5, 0, -5}, {0, 0, -5}});
+    const int ahead = city.Roads.Path({{0, 0, -5}, {24, 0, -5}}), across = city.Roads.Path({{12, 0, -30}, {12, 0, 30}});
+    city.Roads.Path({{24, 0, -5}, {100, 0, -5}});
+    for (const int path : {ahead, across}) city.Roads[path].Options = PathOptions::EnterOfCrossroad;
+    city.Roads.Build();
+    city.Entities.Edit<TrafficSettingsComponent>(city.Car(across, 25)).MaxSpeed = 0;
+    const Entity bus = city.Car(bend, 30);
+    city.Entities.Edit<BoundsComponent>(bus).Size.z = 11.5f;
+    float slowest = 0;
+    for (int frame = 0; frame < 60 * 20; ++frame) {
+        city.World.Frame();
+        slowest = std::min(slowest, city.Speed(bus));
+    }
+    EXPECT_EQ(city.PathOf(bus), toLine);
+    EXPECT_GT(slowest, -0.1f);
+}
+
 TEST(TrafficObstacles, WhoHasLostItsGreenGetsTheNextPlace) {
     Crossing city;
     const Entity light = city.Roads.Light(city.WestToEast, LightState::Green);
