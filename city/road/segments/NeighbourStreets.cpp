@@ -155,6 +155,7 @@ static float WayOutInBend(const TrafficNode& node, float toRight, float room) {
 void BendToNeighbour(Path& street, std::span<const Vec3> before) {
     constexpr float Aside = 0.5f;    // metres up to which a street still counts as straight
     constexpr float Wrinkle = 0.1f;  // metres: more than that is seen in its lines once its ends are in line again
+    constexpr float Open = 8;        // metres, since it bends at once, and its outer lanes would get a kink
     if (!JoinsNodes(street) || street.pathCurveType != PathCurveType::StraightLine) return;
     const TrafficNode &from = *street.sourceTrafficNode, &to = *street.connectedTrafficNode;
     const float count = static_cast<float>(before.size());
@@ -177,7 +178,8 @@ void BendToNeighbour(Path& street, std::span<const Vec3> before) {
         const Vec3 right = Normalized(Cross(Up, middle[i + 1] - middle[i - 1]));
         const float share = static_cast<float>(i) / static_cast<float>(middle.size() - 1);
         const float aside = Lerp(toRight, toRightAtEnd, share);
-        line.push_back(middle[i] + right * (aside + WayOutInBend(from, aside, StreetBend::At(middle, i, from.laneWidth).Room)));
+        const float room = StreetBend::At(middle, i, from.laneWidth, Open).Room;
+        line.push_back(middle[i] + right * (aside + WayOutInBend(from, aside, room)));
     }
     line.push_back(end);
     const bool spawnsCars = std::ranges::any_of(street.wayPoints, [](const auto& point) { return point && point->spawnNode; });

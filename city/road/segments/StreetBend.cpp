@@ -143,7 +143,7 @@ static float RoomForTail(float radius, float laneWidth) {
     return room > 0.01f ? room : 0;
 }
 
-StreetBend StreetBend::At(std::span<const Vec3> line, size_t index, float laneWidth) {
+StreetBend StreetBend::At(std::span<const Vec3> line, size_t index, float laneWidth, float open) {
     constexpr float Longest = 2;    // outside, where a needle would reach across other streets
     constexpr float Innermost = 4;  // inside, where it would do so once the line nearly turns back
     const Vec3 in = Normalized(Flat(line[index] - line[index - 1])), out = Normalized(Flat(line[index + 1] - line[index]));
@@ -154,7 +154,7 @@ StreetBend StreetBend::At(std::span<const Vec3> line, size_t index, float laneWi
 
     // Half a bus before a bend and behind it, its ends still swing out. Then the lanes close up again, as they must before the
     // next street. Near a junction they do so late: the tail of a bus that has just left it passes those who wait there.
-    constexpr float Swings = 6, Open = 8;  // metres
+    constexpr float Swings = 6;  // metres
     // On the ground, since a slope swings nothing out.
     const auto radiusAt = [&](size_t i) {
         return RadiusAt(std::array{Flat(line[i - 1]), Flat(line[i]), Flat(line[i + 1])}, 1);
@@ -170,7 +170,7 @@ StreetBend StreetBend::At(std::span<const Vec3> line, size_t index, float laneWi
         }
         toEnd = std::min(toEnd, way);
     }
-    bend.Room *= std::min(toEnd / Open, 1.0f);
+    bend.Room *= std::min(toEnd / open, 1.0f);
     return bend;
 }
 

@@ -18,8 +18,9 @@ struct StreetBend {
     // What runs beside the line at some distance lies so many times as far from a corner of it.
     float LeftMiter = 1, RightMiter = 1;
 
-    static StreetBend At(std::span<const Vec3> line, size_t index, float laneWidth);  // an inner point
-    static float RadiusAt(std::span<const Vec3> line, size_t index);                  // in metres
+    // At an inner point. Within so many metres from its ends, lanes move apart.
+    static StreetBend At(std::span<const Vec3> line, size_t index, float laneWidth, float open = 4);
+    static float RadiusAt(std::span<const Vec3> line, size_t index);  // in metres
 
     // How much an arc that rounds a corner takes from either leg of it, for each metre of its radius.
     static float LegOfArc(const Vec3& before, const Vec3& corner, const Vec3& behind);

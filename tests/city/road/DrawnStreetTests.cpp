@@ -150,7 +150,7 @@ TEST_F(DrawnStreets, LanesMoveApartWhereTheTailOfABusSwingsOut) {
     // Also in a bend right behind a junction, where others wait.
     Draw({{0, 0, 0}, {0, 0, 12}, {100, 0, 12}});
     street.drawnStreet.RoundCustomPath();
-    EXPECT_GT(DistanceTo(Lane(1, 0).WaypointPositions(), Lane(0, 0).WaypointPositions()[1]), 4.5f);
+    EXPECT_GT(DistanceTo(Lane(1, 0).WaypointPositions(), Lane(0, 0).WaypointPositions()[1]), 5.5f);
 }
 
 TEST_F(DrawnStreets, NoFootpathCrossesTheRoadInsideASharpCorner) {
