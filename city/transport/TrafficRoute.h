@@ -39,7 +39,7 @@ public:
     struct Stretch {
         Ref<TrafficNode> From, To;
         int Lane = 0;  // of the first node
-        bool IsExternal = false, IsTrack = false;
+        bool IsTrack = false;
         std::vector<Vec3> Points;
     };
 
@@ -57,6 +57,7 @@ public:
     bool IsWhole() const;                   // it has a route, and no path of that is gone
     void RememberCourse();                  // and where its waymarks lie on it, unless some of it is gone already
     bool RanAlong(const Path& path) const;  // before the roads changed
+    bool RanIn(const Path& lane) const;     // ... and not in the one beside it
     void MoveWaymarks();                    // after the roads have changed: each goes where its street went
     bool HasStreetBack() const;             // one lies at a waymark to which it does not lead
     // Of these paths, which were its route before: it comes back when other streets are laid there.

@@ -275,8 +275,8 @@ void TrafficRoute::RememberCourse() {
     streetsOnCourse.clear();
     for (size_t i = 0; i < routes.size(); ++i) {
         const Path& path = *routes[i];
-        course.push_back({path.sourceTrafficNode, path.connectedTrafficNode, path.SourceLaneIndex(), path.IsExternal(),
-                          IsTrack(path), path.WaypointPositions()});
+        course.push_back({path.sourceTrafficNode, path.connectedTrafficNode, path.SourceLaneIndex(), IsTrack(path),
+                          path.WaypointPositions()});
         if (routes[i]->EnterOfCrossroad()) continue;
         streetsOnCourse.push_back(Waymark::On(*routes[i], routes[i]->GetMiddlePosition()));
         streetsOnCourse.back().Street = i;
@@ -288,6 +288,11 @@ void TrafficRoute::RememberCourse() {
 }
 
 bool TrafficRoute::RanAlong(const Path& path) const { return Course(*this).DistanceOf(path).has_value(); }
+
+bool TrafficRoute::RanIn(const Path& lane) const {
+    constexpr float Aside = 1;  // metre
+    return Course(*this).DistanceOf(lane).value_or(Aside) < Aside;
+}
 
 void TrafficRoute::MoveWaymarks() {
     constexpr float Same = 0.1f, Unmoved = 0.001f;  // metres

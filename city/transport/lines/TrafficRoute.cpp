@@ -4,6 +4,7 @@
 #include "city/road/RoadPicture.h"
 #include "city/road/TrafficNode.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 
 namespace city {
 
@@ -165,11 +166,8 @@ void TrafficPublicRoute::TakeUpRails() {
     };
     for (const Ref<Path>& path : routes)
         if (path) takeUp(*path);
-    for (const Stretch& stretch : course) {  // what was laid anew in its streets has got their rails
-        const LaneArray* lane = stretch.From ? stretch.From->TryToGetLaneData(stretch.Lane, stretch.IsExternal) : nullptr;
-        for (const Ref<Path>& path : lane ? lane->paths : std::vector<Ref<Path>>())
-            if (path && path->connectedTrafficNode == stretch.To) takeUp(*path);
-    }
+    for (Path* path : GetStage().FindAll<Path>())  // what was laid anew in its streets has got their rails
+        if (path->rail && RanIn(*path)) takeUp(*path);
 }
 
 float TrafficPublicRoute::Length() const {

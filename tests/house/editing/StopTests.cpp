@@ -333,6 +333,21 @@ TEST_F(Editing, ALineHasRailsWhileItsVehicleNeedsThem) {
     Do("see \"\\\"LineBus\\\" is no vehicle for tracks. Choose one of these: Tram, Train\"");
 }
 
+TEST_F(Editing, RailsLieOnlyWhereATramRunsOnceItGoesRound) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 420);
+    Draw({{-80, 0, -80}, {80, 0, -80}, {80, 0, 80}, {-80, 0, 80}, {-80, 0, -80}});
+    Draw({{-80, 0, 0}, {80, 0, 0}});
+    Draw({{0, 0, -80}, {0, 0, 80}});
+    LayLineFrom({-25, 0, 2});
+    Do("click \"Run trams\"\npress Escape\npress Escape");
+    Click({0, 0, 40});
+    Do("press Delete\nsee \"goes another way now\"");
+    const auto& line = *stage->FindFirst<TrafficPublicRoute>();
+    for (const Path* path : stage->FindAll<Path>())
+        EXPECT_EQ(path->rail, std::ranges::count(line.routes, path, &Ref<Path>::Get) > 0) << path->Name();
+}
+
 TEST_F(Editing, ALineThatBeganAsAnEmptyObjectGetsBuses) {
     Open("Mine/New");
     view->Pick(&stage->Create("Line").Add<TrafficPublicRoute>());
