@@ -113,6 +113,7 @@ private:
     void Step(std::optional<SceneText> (EditHistory::*step)(const SceneText&), const char* otherwise);
     void UpdatePanels();
     void UseKeys(const Input& input, const PointerRay& pointer);
+    void Turn(float degrees);
     void Delete();
     void UseFootpathKeys(const Input& input, const PointerRay& pointer);
     void Click(Vec2 pixel, bool addsNode);

@@ -1,9 +1,11 @@
 #pragma once
 
 #include "city/City.h"
+#include "engine/base/Maths.h"
 #include "engine/scene/SceneText.h"
 
 #include <optional>
+#include <string>
 #include <vector>
 
 namespace city {
@@ -11,7 +13,15 @@ namespace city {
 // The scene before each change, as its file would have had it.
 class EditHistory {
 public:
-    void Remember(SceneText scene);  // a change begins
+    struct TurnedObject {
+        std::string Path;
+        Quat Rotation = Identity;
+    };
+
+    void Remember(SceneText scene);          // a change begins
+    void RememberTurn(TurnedObject before);  // ... which only turns this object
+    // The scene as it was when the object lay so, if nothing else has changed since.
+    std::optional<SceneText> FindWith(const TurnedObject& object) const;
     // What the scene goes back to, or forward again. None when there is nothing. `now` is what it is.
     std::optional<SceneText> Undo(const SceneText& now) { return Step(before_, after_, now); }
     std::optional<SceneText> Redo(const SceneText& now) { return Step(after_, before_, now); }
@@ -22,11 +32,12 @@ public:
 private:
     struct Version {
         SceneText Scene;
-        size_t Bytes;  // that it does not share with the one before it
+        size_t Bytes;                        // that it does not share with the one before it
+        std::optional<TurnedObject> Turned;  // by the change beside this version, which did nothing else
     };
     using Versions = std::vector<Version>;
-    static void Add(Versions& versions, SceneText scene);
-    static SceneText TakeLast(Versions& versions);
+    static void Add(Versions& versions, SceneText scene, std::optional<TurnedObject> turned = {});
+    static Version TakeLast(Versions& versions);
     std::optional<SceneText> Step(Versions& from, Versions& to, const SceneText& now);
     void ForgetUndone(const SceneText& now);
 

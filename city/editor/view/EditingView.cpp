@@ -664,9 +664,26 @@ void EditingView::UseKeys(const Input& input, const PointerRay& pointer) {
     if (input.WasPressed(Key::F)) LookAtPicked();
     if (pen_.IsDrawing()) return;  // a street is turned or removed once it is finished
     if (input.WasPressed(tools_->Placer().GetRotateKey()) || input.WasPressed(Key::CapsLock))
-        Edit([&] { tools_->Turn(*picked_, RoadTools::TurnStepOf(*picked_) * (WasDown(input, Key::Shift) ? -1.0f : 1.0f)); });
+        Turn(RoadTools::TurnStepOf(*picked_) * (WasDown(input, Key::Shift) ? -1.0f : 1.0f));
     if (placing_) placing_->Yaw = ObjectOf(*picked_).EulerAngles().y;
     if (input.WasPressed(Key::Delete)) Edit([&] { Delete(); });
+}
+
+// Streets, lines and whatever else gave way to a turn would not all find back by themselves once it has come round. So the
+// scene is put back as it was.
+void EditingView::Turn(float degrees) {
+    const SceneObject& object = ObjectOf(*picked_);
+    const EditHistory::TurnedObject before{PathInScene(object), object.Rotation()};
+    if (const auto scene = history_.FindWith({before.Path, AngleAxis(degrees, Up) * before.Rotation})) {
+        history_.Remember(TextNow());
+        PutBack(*scene);
+        return Say({});
+    }
+    const bool isOwnChange = !tools_->Footpaths().tempPedestrianNode;  // or it goes on with the one that began a footpath
+    Edit([&] {
+        if (isOwnChange) history_.RememberTurn(before);
+        tools_->Turn(*picked_, degrees);
+    });
 }
 
 void EditingView::Delete() {

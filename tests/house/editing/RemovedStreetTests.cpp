@@ -121,7 +121,11 @@ TEST_F(Editing, AfterAFullTurnAJunctionHasItsStreetsAndItsGapAgain) {
         return ends;
     };
     const std::vector<Vec3> before = endsOfStreets();
-    Do("press T\npress T\npress Control Z\nwait 0.05\npress T\npress T\npress T");
+    Do("press T\npress T\npress F5");
+    Open("Mine/SmallCity");
+    Show({0, 0, 0}, 480);
+    Click({132, 0, 0});
+    Do("press T\npress T");
     ExpectAlike(endsOfStreets(), before, 0.1f);
 }
 
@@ -139,8 +143,32 @@ TEST_F(Editing, AfterAFullTurnOfTheirCrossingStreetsAreAsTheyWereDrawn) {
     const std::vector<Vec3> before = streets();
     Do("press Escape\npress Escape");
     Click({0, 0, 0});
-    Do("press T\npress T\npress T\npress T");
+    Do("press T\npress T\npress F5");
+    Open("Mine/New");
+    Show({0, 0, 0}, 480);
+    Click({0, 0, 0});
+    Do("press T\npress T");
     ExpectAlike(streets(), before, 0.1f);
+}
+
+TEST_F(Editing, AfterAFullTurnAJunctionHasItsOneWayStreetsAndItsTramsAgain) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 480);
+    Draw({{-70, 0, -60}, {70, 0, -60}, {70, 0, 60}, {-70, 0, 60}, {-70, 0, -60}});
+    Do("click \"One way\"");
+    Draw({{0, 0, 60}, {0, 0, 120}, {-120, 0, 120}, {-120, 0, 0}, {-70, 0, 0}});
+    Do("press Escape\npress Escape");
+    LayLineFrom({70, 0, 0});
+    Do("click \"Run trams\"\npress Escape\npress Escape");
+    Click({0, 0, 60});
+    const SceneText before = TextOf(view->Edited());
+    const auto isAsBefore = [&] { return TextOf(view->Edited()) == before; };
+    Do("press T");
+    EXPECT_FALSE(isAsBefore());
+    Do("press T\npress T\npress T");
+    EXPECT_TRUE(isAsBefore());
+    Do("press Control Z\nwait 0.05\npress T");
+    EXPECT_TRUE(isAsBefore());
 }
 
 TEST_F(Editing, EachLaneLeadsOnWithoutTheArmToWhichItLed) {
