@@ -68,6 +68,7 @@ struct TrafficEnableRaycastSystem;
 struct TrafficRaycastObstacleSystem;
 struct TrafficSceneRaycastObstacleSystem;
 struct TrafficRaycastTargetSelectorSystem;
+struct TrafficGiveWaySystem;
 struct TrafficCollisionEventSystem;
 struct TrafficCollisionStateSystem;
 struct TrafficSceneCollisionSystem;
@@ -167,6 +168,7 @@ constexpr Row trafficSystems[] = {
     Row::When<TrafficSceneRaycastObstacleSystem>(
         [](auto& on) { return on.Common.HasRaycast() && !on.Settings.PellowSimulation(); }),
     Row::When<TrafficRaycastTargetSelectorSystem>([](auto& on) { return on.Common.HasRaycast(); }),
+    Row::When<TrafficGiveWaySystem>([](auto& on) { return on.Common.HasRaycast(); }),
 
     Row::When<TrafficCollisionEventSystem>([](auto& on) { return on.HasBodies(); }),
     Row::When<TrafficCollisionStateSystem>([](auto& on) { return on.DriversStopAfterCrash(); }),

@@ -305,6 +305,27 @@ TEST(Lookout, ACarIsATargetWhileItGoesBackwards) {
     EXPECT_FALSE(city.Entities.Has<TrafficCustomRaycastTargetTag>(car));
 }
 
+// He was shoved over two lanes, and goes back over them.
+TEST(Lookout, WhoComesBackToHisLaneLetsOthersPass) {
+    for (const bool backsUp : {true, false}) {
+        for (const float metres : {15.0f, 30.0f, 45.0f}) {
+            SCOPED_TRACE(fmt::format("{} before somebody {} m away", backsUp ? "backs up" : "drives", metres));
+            TestCity city(8);
+            const int own = city.Roads.Path({{8, 0, -100}, {8, 0, 3}, {8, 0, 300}}),
+                      other = city.Roads.Path({{0, 0, 200}, {0, 0, -200}}, 14);
+            city.Roads.Build();
+            const Entity shoved = city.Car(own, 100), passing = city.Car(other, 200 - metres, 14);
+            city.Entities.Set(shoved, LocalTransform{{-5, 0, 0}, AngleAxis(backsUp ? -90 : 90, Up)});
+            city.Entities.Add<TrafficCustomRaycastTargetTag>(shoved);
+            if (backsUp) city.Entities.Add(shoved, TrafficCustomDestinationComponent{.Destination = {8, 0, 0}});
+            city.Run(20);
+            EXPECT_EQ(city.Figures().Overlaps, 0);
+            EXPECT_LT(city.Position(passing).z, -100);
+            EXPECT_GT(city.Position(shoved).x, 6);
+        }
+    }
+}
+
 TEST(Horn, TakesItsSeedUnmixed) {
     const HornAttempt attempt = DrawHornAttempt({}, 12, 5);
     EXPECT_FLOAT_EQ(attempt.Delay, 5.500737f);
