@@ -254,7 +254,7 @@ struct TrafficChangeLaneSystem : System {
         if (HasStrayCarBetween(car, car.At.Position, point->Position + beyond) ||
             IsSomebodyBetween(onFoot_, car.At.Position, point->Position, car.Size.x) ||
             HasStrayCarBetween(car, point->Position - forward * Behind, point->Position + forward * Ahead) ||
-            CheckWayOut(road, *view.Cars.Find(car.Path, car.Self), car.Path, point->Position, approach).HasObstacle())
+            CheckWayOut(road, *view.Cars.Find(car.Path, car.Self), car.Path, lane, point->Position, approach).HasObstacle())
             return std::nullopt;
         return LaneChange{lane, *point, pathNodes_->TryToGetSourceNode(lane)};
     }

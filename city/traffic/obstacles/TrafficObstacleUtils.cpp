@@ -217,7 +217,9 @@ ObstacleResult CheckForNeighbourPath(const Road& road, const CarHashData& car, i
     return {};
 }
 
-ObstacleResult CheckWayOut(const Road& road, const CarHashData& car, int path, const Vec3& point, ApproachData& approach) {
+// Cars on one path that are in the way when the car drives straight to a point beside its own.
+static ObstacleResult CheckStraightWay(const Road& road, const CarHashData& car, int path, const Vec3& point,
+                                       ApproachData& approach) {
     const auto isOnWayOut = [&](const ObstacleLayout& other, float halfWidth) {
         return GroundBetween(car.ForwardPoint(), point, halfWidth).Intersects(other);
     };
@@ -226,6 +228,15 @@ ObstacleResult CheckWayOut(const Road& road, const CarHashData& car, int path, c
         return std::abs(rear.x * car.Forward.z - rear.z * car.Forward.x) < (car.Width + other.Width) / 2 + SideSpace;
     };
     return CheckCorridor(road, car, path, isOnWayOut, isStraightAhead, approach);
+}
+
+ObstacleResult CheckWayOut(const Road& road, const CarHashData& car, int path, int lane, const Vec3& point,
+                           ApproachData& approach) {
+    if (const auto found = CheckStraightWay(road, car, path, point, approach); found.HasObstacle()) return found;
+    if (!road.Graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad)) return {};
+    for (const int way : road.Graph.GetConnectedByPaths(lane))
+        if (const auto found = CheckStraightWay(road, car, way, point, approach); found.HasObstacle()) return found;
+    return {};
 }
 
 ObstacleResult CheckPathForChangeLaneObstacle(const Road& road, const CarHashData& car, int path) {
@@ -262,7 +273,7 @@ ObstacleResult CheckTargetLane(const Road& road, const CarHashData& car, int pat
         if (!isChanging) break;
     }
     if (const auto found = CheckNextPaths(road, car, path, approach); found.HasObstacle()) return found;
-    return CheckWayOut(road, car, details.PathIndex, details.Destination, approach);
+    return CheckWayOut(road, car, details.PathIndex, path, details.Destination, approach);
 }
 
 }  // namespace city::TrafficObstacleUtils

@@ -75,8 +75,10 @@ ObstacleResult CheckLastCar(const Road& road, const CarHashData& car, int path, 
 ObstacleResult CheckNextPaths(const Road& road, const CarHashData& car, int path, ApproachData& approach);
 // Cars on lanes beside, when they are within the car's own corridor.
 ObstacleResult CheckForNeighbourPath(const Road& road, const CarHashData& car, int path, ApproachData& approach);
-// Cars on the path that are in the way when the car leaves it for a point on another lane.
-ObstacleResult CheckWayOut(const Road& road, const CarHashData& car, int path, const Vec3& point, ApproachData& approach);
+// Cars that are in the way when the car leaves its path for a point on another lane. In a crossing, those on the ways to that
+// lane are, too.
+ObstacleResult CheckWayOut(const Road& road, const CarHashData& car, int path, int lane, const Vec3& point,
+                           ApproachData& approach);
 // Cars that come into the car's lane just ahead.
 ObstacleResult CheckPathForChangeLaneObstacle(const Road& road, const CarHashData& car, int path);
 // For a car that is changing lanes, as it is found on the path that it comes into.
