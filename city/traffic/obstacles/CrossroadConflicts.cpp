@@ -499,8 +499,13 @@ ObstacleResult TrafficCrossroads::FindCrossingCar(const Road& road, const Arriva
     return {};
 }
 
+static bool CanStopBeforeLine(const TrafficCrossroads::Road& road, const CarHashData& car, int path) {
+    const float toLine = Dot(road.Graph.GetStartPosition(path) - car.Position, car.Forward);
+    return toLine > (Stands(car) ? 0 : road.Cars.DetailsOf(car).Horizon);
+}
+
 ObstacleResult TrafficCrossroads::FindPassing(const Road& road, const CarHashData& car, int path) const {
-    if (!Stands(car) || !IsBeforeLine(road.Graph, car, path)) return {};
+    if (!CanStopBeforeLine(road, car, path)) return {};
     CarHashData starting = car;
     starting.NextPathIndex = path;
     for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path)) {

@@ -310,6 +310,24 @@ TEST(TrafficObstacles, WhoLosesItsGreenRightBeforeTheLineLetsOthersCrossMeanwhil
     EXPECT_EQ(city.Figures().Overlaps, 0);
 }
 
+// He has changed lanes just before that, and was never admitted.
+TEST(TrafficObstacles, WhoRollsOverTheLineLetsOthersCross) {
+    for (const float metres : {50.0f, 55.0f, 60.0f}) {
+        SCOPED_TRACE(metres);
+        Crossing city;
+        const Entity crossing = city.Car(city.South, metres, 14);
+        city.Send(crossing, city.SouthToNorth);
+        city.Run(0.5f);
+        const Entity late = city.Car(city.WestToEast, 0, 2);
+        city.Entities.Edit<LocalTransform>(late).Position.x = -15;
+        city.Run(3.5f);
+        EXPECT_GT(city.Speed(crossing), 16) << "he had to brake";
+        EXPECT_EQ(city.PathOf(crossing), city.North);
+        city.Run(5);
+        EXPECT_EQ(city.PathOf(late), city.East);
+    }
+}
+
 TEST(TrafficObstacles, AWreckInATurnTakesUpTheGroundThatItLiesOn) {
     Crossing city;
     const Entity wreck = city.Car(city.SouthToEast, 3);
