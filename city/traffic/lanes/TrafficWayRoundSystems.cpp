@@ -4,32 +4,32 @@
 #include "city/traffic/TrafficPlaces.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/lanes/WayRehearsal.h"
+#include "city/traffic/lanes/WayRoundCrossings.h"
 #include "city/traffic/lanes/WayRoundDetours.h"
 #include "city/traffic/lanes/WayRoundLanes.h"
 #include "city/traffic/lanes/WayRoundLastResort.h"
+#include "city/traffic/lanes/WayRoundMoves.h"
+#include "city/traffic/lanes/WayRoundOncoming.h"
 #include "city/traffic/lanes/WayRoundPeople.h"
+#include "city/traffic/lanes/WayRoundQueues.h"
 #include "city/traffic/lanes/WayRoundStandoffs.h"
 #include "city/traffic/lanes/WayRoundStops.h"
 #include "city/traffic/lanes/WayRoundTurns.h"
-#include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/route/TrafficPathEntry.h"
 #include "city/vehicles/CarDamage.h"
 #include "engine/entities/System.h"
 
-// Drivers get round a car that somebody has left in their only lane, or across all lanes of their side. So a driver decides, in
-// this order (FindTurn):
+// How a driver finds his way round a car that somebody has left:
 //
-//     is he the first one behind that car?                    WayRoundQueues.cpp
-//     where does he stop, so that all can still get by?       WayRoundStops.cpp
-//     which way leads round it?                               WayRound.cpp
-//     without one: which other street can he take?            WayRoundDetours.cpp
-//     is there a place to come back to, and is it his turn?   WayRoundTurns.cpp
-//     does nobody come, or do they let him through?           WayRoundOncoming.cpp
+// 1. Where another lane is free, he changes over to that; WayRoundLanes.cpp helps those who can't do so by themselves.
+// 2. Otherwise the first one in each queue (WayRoundQueues.cpp) stands where he can turn out and others can get by
+//    (WayRoundStops.cpp), and goes when it is his turn (WayRoundTurns.cpp) and nobody comes, or all who do let him through
+//    (WayRoundOncoming.cpp).
+// 3. His way (WayRound.cpp) leads over the oncoming lane, or past the car within his own, and this file leads him along it.
+// 4. At a crossing, he may take another way over that instead (WayRoundDetours.cpp).
+// 5. Whoever has waited for long all the same looks for a way over free ground (WayRoundLastResort.cpp).
 //
-// Who finds none of all that looks for a way over free ground: WayRoundLastResort.cpp.
-//
-// Then he sets out, and this file leads him from point to point. Where another lane is free, drivers change over by themselves;
-// WayRoundLanes.cpp helps those who can't. Whoever meets somebody on his way all the same backs up: WayRoundStandoffs.cpp.
+// Past somebody on foot they creep one by one (WayRoundPeople.cpp), and two who meet make room (WayRoundStandoffs.cpp).
 namespace city {
 
 struct TrafficObstacleSystem;

@@ -2,26 +2,15 @@
 
 #include "city/core/Components.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
-#include "city/traffic/lanes/WayRoundStops.h"
+#include "city/traffic/lanes/WayRoundCrossings.h"
+#include "city/traffic/lanes/WayRoundMoves.h"
+#include "city/traffic/lanes/WayRoundQueues.h"
 #include "city/traffic/lanes/WayRoundTurns.h"
-#include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/route/TrafficDiversions.h"
 #include "city/traffic/route/TrafficNodeChoice.h"
 #include "city/traffic/route/TrafficPathEntry.h"
 
 namespace city {
-
-bool StandsOn(const PathGraph& graph, const LeftCar& left, int path) {
-    constexpr float Near = 2.5f;  // metres: half of both cars, and a little more
-    const Vec3 end = left.Rotation * Forward * (left.Size.z / 2);
-    return std::ranges::any_of(std::array{left.Position - end, left.Position, left.Position + end},
-                               [&](const Vec3& at) { return Distance(graph.GetClosestPoint(path, at), at) < Near; });
-}
-
-bool IsBlocked(const WayRoundRoad& road, int way) {
-    return road.IsInCrossing(way) &&
-           std::ranges::any_of(road.Left, [&](const LeftCar& left) { return StandsOn(road.Graph, left, way); });
-}
 
 void TakeOtherWay(const WayRoundRoad& road, const WayRoundQueue& queue) {
     const Entity car = queue.First;
@@ -33,35 +22,18 @@ void TakeOtherWay(const WayRoundRoad& road, const WayRoundQueue& queue) {
         const StreetAhead street(road.Graph, start, way);
         return street.GoesOn() && FindWayPast(road, street, queue);
     };
-    if (!road.Entities.Has<TrafficDefaultTag>(car)) {
+    if (!road.ChoosesItsWay(car)) {
         TrafficDiversions::Take(road.Entities, car, TrafficDiversions::Blocked::WayOn, [&](int path) {
             return path != wanted && (!IsBlocked(road, path) || (std::ranges::count(ways, path) > 0 && isRound(path)));
         });
         return;
     }
-    const NodeChooser chooser{car.Index, road.Now(), road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup};
+    const NodeChooser chooser{car.Index, road.Now(), road.GroupOf(car)};
     const auto isOpen = [&](const PathConnectionElement& way) {
         return !IsBlocked(road, way.GlobalPathIndex) || isRound(way.GlobalPathIndex);
     };
     if (const auto* way = ChooseNextNode(road.Entities, road.Graph, road.Lanes.TryToGetConnectedNode(own), chooser, isOpen))
         TrafficPathEntry::SetNext(road.Entities, car, way->ConnectedNodeEntity, way->GlobalPathIndex);
-}
-
-bool IsCrossed(const WayRoundRoad& road, int way) {
-    return std::ranges::any_of(road.Graph.GetIntersectedPaths(way), [&](const IntersectPathInfo& crossing) {
-        const int other = crossing.IntersectedPathIndex;
-        const bool isComing =
-            std::ranges::any_of(road.Obstacles.Cars->On(other), [](auto& car) { return car.Speed > Creeping; });
-        return isComing || std::ranges::any_of(road.Graph.GetConnectedByPaths(other), [&](int street) {
-                   const auto* gate = road.Obstacles.Crossroads->GateOf(street);
-                   return gate && gate->IsOpen && gate->NextPath == other;
-               });
-    });
-}
-
-bool HasRoomOn(const WayRoundRoad& road, int way, Entity car) {
-    return road.Obstacles.Crossroads->HasRoom({.Cars = *road.Obstacles.Cars, .Graph = road.Graph, .Config = road.Config}, way,
-                                              road.SizeOf(car).z);
 }
 
 // How far a car has to go back on its way over a crossing, to where another one begins to lead elsewhere.
@@ -80,13 +52,12 @@ bool TakeOtherWayInCrossing(const WayRoundRoad& road, Entity car) {
     constexpr float Farthest = 9;  // metres back
     const int own = road.PathOf(car);
     const auto streets = road.Graph.GetConnectedByPaths(own);
-    if (!road.StandsInCrossing(car) || streets.empty() || !road.Entities.Has<TrafficDefaultTag>(car)) return false;
+    if (!road.StandsInCrossing(car) || streets.empty() || !road.ChoosesItsWay(car)) return false;
     const LocalTransform at = road.At(car);
-    const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
     for (const int way : road.Graph.GetConnectedPaths(streets.front())) {
         const float back = MetresPastFork(road.Graph, own, way, at.Position);
-        if (way == own || back > Farthest || !road.Graph.GetPathData(way).IsAvailable(group) || IsBlocked(road, way) ||
-            IsCrossed(road, way) || !HasRoomOn(road, way, car))
+        if (way == own || back > Farthest || !road.MayUse(way, car) || IsBlocked(road, way) || IsCrossed(road, way) ||
+            !HasRoomOn(road, way, car))
             continue;
         if (back > 0 && !BackUp(road, car, back)) return false;
         TrafficChangeLaneUtils::PutOnto(road.Entities, car, way, at.Position - at.Forward() * back);

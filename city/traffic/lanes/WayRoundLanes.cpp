@@ -3,10 +3,11 @@
 #include "city/core/Components.h"
 #include "city/npc/Components.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
+#include "city/traffic/lanes/WayRoundCrossings.h"
 #include "city/traffic/lanes/WayRoundDetours.h"
-#include "city/traffic/lanes/WayRoundStops.h"
-#include "city/traffic/lanes/WayRoundTurns.h"
-#include "city/traffic/obstacles/TrafficCrossroads.h"
+#include "city/traffic/lanes/WayRoundMoves.h"
+#include "city/traffic/lanes/WayRoundQueues.h"
+#include "city/traffic/obstacles/TrafficObstacleUtils.h"
 #include "city/traffic/route/TrafficDiversions.h"
 #include "city/traffic/route/TrafficPathEntry.h"
 
@@ -117,12 +118,11 @@ void AskForGap(const WayRoundRoad& road, Entity left, Entity car, int lane) {
 // `own`: the car's path, or its way over the crossing.
 static bool TakeWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity car, int own) {
     EntityManager& entities = road.Entities;
-    const TrafficGroupType group = entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
     for (const int lane : road.Graph.GetParallelPaths(own)) {
         const PathData& data = road.Graph.GetPathData(lane);
         const bool isFull = data.HasOption(PathOptions::EnterOfCrossroad) &&  // in a street, others make room
                             !HasRoomOn(road, lane, car);
-        if (!data.IsAvailable(group) || IsCrossed(road, lane) || isFull || IsLaneTaken(road, left, lane, car)) continue;
+        if (!road.MayUse(lane, car) || IsCrossed(road, lane) || isFull || IsLaneTaken(road, left, lane, car)) continue;
         const auto way = FindWayBeside(road, left, car, lane);
         if (!way) continue;
         // Back on his way over a crossing, he would not stop for somebody who stands aslant on another one.
@@ -163,11 +163,10 @@ static void BackUpFrom(const WayRoundRoad& road, const LeftCar& left, Entity car
 // Who has no way on but the one on which a car was left backs up until he can change lanes before the line.
 static void ChangeLanesBeforeLine(const WayRoundRoad& road, const LeftCar& left, Entity car) {
     const int own = road.PathOf(car);
-    const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
     const auto lanes = road.Graph.GetParallelPaths(own);
     const auto lane = std::ranges::find_if(lanes, [&](int beside) {
         const auto* gate = road.Obstacles.Crossroads->GateOf(beside);
-        return road.Graph.GetPathData(beside).IsAvailable(group) && !(gate && gate->IsBarred);
+        return road.MayUse(beside, car) && !(gate && gate->IsBarred);
     });
     if (lane == lanes.end()) return;
     // He comes there with his nose over the line.
@@ -205,8 +204,7 @@ static bool StandsBack(const WayRoundRoad& road, Entity car, std::span<const int
 // The first one at the line may have no room to change lanes before it, so he does that in the crossing, if he has green and
 // only the car that was left keeps him out. He asks for each of his ways in turn.
 static void ChangeLanesFromLine(const WayRoundRoad& road, const LeftCar& left, Entity car) {
-    if (!road.Entities.Has<TrafficDefaultTag>(car) || !road.Graph.Exist(road.PathOf(car)) || !MaySetOut(road.Entities, car))
-        return;
+    if (!road.ChoosesItsWay(car) || !road.Graph.Exist(road.PathOf(car)) || !MaySetOut(road.Entities, car)) return;
     const auto* gate = road.Obstacles.Crossroads->GateOf(road.PathOf(car));
     if (!gate || gate->Car != car) return;
     const auto ways = road.Graph.GetConnectedPaths(gate->Path);
@@ -224,8 +222,8 @@ static void ChangeLanesFromLine(const WayRoundRoad& road, const LeftCar& left, E
     }
 }
 
-// Others mostly change lanes by themselves.
-static bool IsLong(const WayRoundRoad& road, const Vec3& size) {
+// Others mostly do so by themselves.
+static bool ChangesLanesOnOrder(const WayRoundRoad& road, const Vec3& size) {
     return size.z > road.Entities.Single<TrafficChangeLaneConfigReference>().Config->MaxLength;
 }
 
@@ -239,7 +237,7 @@ static bool StandsForPerson(const WayRoundRoad& road, Entity car, Entity person)
 static float MetresTooNearToChange(const WayRoundRoad& road, const LeftCar& left, Entity car) {
     constexpr float Nearest = 4.3f, ByLength = 0.57f;  // metres between the two
     const auto* people = road.Entities.TryGet<const TrafficNpcObstacleComponent>(car);
-    const bool hasToSwingOut = IsLong(road, road.SizeOf(car)) && StandsForPerson(road, car, left.Self);
+    const bool hasToSwingOut = ChangesLanesOnOrder(road, road.SizeOf(car)) && StandsForPerson(road, car, left.Self);
     if (people && people->HasObstacle && !hasToSwingOut) return 0;  // it stands for somebody, maybe at that one
     const LocalTransform& at = road.At(car);
     const float length = road.SizeOf(car).z, ahead = Dot(left.Position - at.Position, at.Forward());
@@ -248,7 +246,7 @@ static float MetresTooNearToChange(const WayRoundRoad& road, const LeftCar& left
 }
 
 static void LeaveCrossing(const WayRoundRoad& road, const LeftCar& left, Entity car) {
-    const bool keepsRoute = !road.Entities.Has<TrafficDefaultTag>(car);
+    const bool keepsRoute = !road.ChoosesItsWay(car);
     if (keepsRoute || !TakeWayBeside(road, left, car, road.PathOf(car))) TakeOtherWayInCrossing(road, car);
 }
 
@@ -262,9 +260,9 @@ static void GiveUpBay(const WayRoundRoad& road, Entity car) {
 void ChangeLanesBehind(const WayRoundRoad& road, const LeftCar& left, Entity car) {
     constexpr float Aside = 2.5f, Slack = 0.4f;  // metres
     const Vec3 size = road.SizeOf(car);
-    const bool keepsRoute = !road.Entities.Has<TrafficDefaultTag>(car);
+    const bool keepsRoute = !road.ChoosesItsWay(car);
     if (!keepsRoute && road.IsBoundForBay(car)) return GiveUpBay(road, car);
-    const float mostAside = !IsLong(road, size) ? -Slack : keepsRoute ? INFINITY : 0;
+    const float mostAside = !ChangesLanesOnOrder(road, size) ? -Slack : keepsRoute ? INFINITY : 0;
     const auto isFree = [&](int lane) {
         if (FindMetresBeside(road.Graph, left, size, lane) > mostAside) return false;
         return std::ranges::none_of(road.Left, [&](const LeftCar& other) {
@@ -272,10 +270,9 @@ void ChangeLanesBehind(const WayRoundRoad& road, const LeftCar& left, Entity car
         });
     };
     const int own = road.PathOf(car);
-    const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
     std::vector<int> lanes;
     std::ranges::copy_if(road.Graph.GetParallelPaths(own), std::back_inserter(lanes),
-                         [&](int beside) { return road.Graph.GetPathData(beside).IsAvailable(group) && isFree(beside); });
+                         [&](int beside) { return road.MayUse(beside, car) && isFree(beside); });
     // The other one may stand nearer to one of them, and the car would turn towards it.
     const auto lane =
         std::ranges::min_element(lanes, {}, [&](int beside) { return FindMetresBeside(road.Graph, left, size, beside); });
@@ -297,7 +294,7 @@ static bool IsBehindAnotherDriver(const WayRoundRoad& road, Entity car) {
     const LocalTransform& at = road.At(car);
     const std::array ahead{at.Position + at.Forward() * Ahead};
     const Entity other = FindInWay(road, {.Car = car, .Points = ahead}).Car;
-    return road.Entities.Has<TrafficTag>(other) && road.Entities.Has<HasDriverTag>(other) && !road.FindLeft(other);
+    return road.IsDriver(other) && !road.FindLeft(other);
 }
 
 void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
@@ -309,7 +306,7 @@ void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
         const bool isStuck = (stuck && stuck->HeldSeconds > Patience) || IsBarredForLong(road, car.Entity, Patience);
         if (StandsBehind(road, left, car)) {
             const bool mayChangeLanes =
-                IsLong(road, car.BoundsSize) || (isOnFoot && stuck && stuck->HeldSeconds > BehindPerson);
+                ChangesLanesOnOrder(road, car.BoundsSize) || (isOnFoot && stuck && stuck->HeldSeconds > BehindPerson);
             if (isStuck || (mayChangeLanes && !road.StandsInCrossing(car.Entity))) waiting.push_back(car.Entity);
         } else if (isStuck) {
             atLine.push_back(car.Entity);

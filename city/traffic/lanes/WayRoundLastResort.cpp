@@ -4,11 +4,11 @@
 #include "city/npc/Components.h"
 #include "city/props/Components.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
-#include "city/traffic/lanes/WayRoundDetours.h"
-#include "city/traffic/lanes/WayRoundStops.h"
-#include "city/traffic/lanes/WayRoundTurns.h"
-#include "city/traffic/obstacles/TrafficCrossroads.h"
+#include "city/traffic/lanes/WayRoundCrossings.h"
+#include "city/traffic/lanes/WayRoundMoves.h"
+#include "city/traffic/lanes/WayRoundQueues.h"
 #include "city/traffic/obstacles/TrafficObstacleUtils.h"
+#include "city/vehicles/CarFootprint.h"
 
 namespace city {
 
@@ -78,12 +78,15 @@ static std::optional<LeftCar> FindStanding(const WayRoundRoad& road, Entity car)
     return LeftCar{car, at.Position, at.Rotation, road.SizeOf(car)};
 }
 
+static CarHashEntityComponent AsOthersSee(const WayRoundRoad& road, Entity car) {
+    const LocalTransform& at = road.At(car);
+    return {.Entity = car, .Position = at.Position, .Rotation = at.Rotation, .BoundsSize = road.SizeOf(car)};
+}
+
 void WayRoundLastResort::NoteStandoff(const WayRoundRoad& road, Entity car, std::vector<Waiting>& waiting) const {
     constexpr float Near = 10;  // metres
-    const LocalTransform& at = road.At(car);
-    const CarHashEntityComponent self{
-        .Entity = car, .Position = at.Position, .Rotation = at.Rotation, .BoundsSize = road.SizeOf(car)};
-    road.AllCars.Near(at.Position, Near, [&](const CarHashEntityComponent& other) {
+    const CarHashEntityComponent self = AsOthersSee(road, car);
+    road.AllCars.Near(self.Position, Near, [&](const CarHashEntityComponent& other) {
         const auto standing = FindStanding(road, other.Entity);
         if (standing && other.Entity != car) NoteIfWaiting(road, *standing, self, waiting);
         return false;
@@ -107,10 +110,8 @@ void WayRoundLastResort::NoteWaiting(const WayRoundRoad& road, std::span<const E
 // Whoever stands before him in his lane goes first, unless that one has found no way, such as a bus.
 bool WayRoundLastResort::IsNext(const WayRoundRoad& road, const Waiting& one) const {
     constexpr float Gap = 10;  // metres
-    const LocalTransform& at = road.At(one.Car);
-    const CarHashEntityComponent car{
-        .Entity = one.Car, .Position = at.Position, .Rotation = at.Rotation, .BoundsSize = road.SizeOf(one.Car)};
-    return !road.AllCars.Near(at.Position, Gap + LongestCar, [&](const CarHashEntityComponent& other) {
+    const CarHashEntityComponent car = AsOthersSee(road, one.Car);
+    return !road.AllCars.Near(car.Position, Gap + LongestCar, [&](const CarHashEntityComponent& other) {
         if (!IsRightBehind(car, other, Gap) || road.FindLeft(other.Entity) ||
             !road.Entities.Has<TrafficStuckInfoComponent>(other.Entity) || !road.Entities.Has<HasDriverTag>(other.Entity))
             return false;
@@ -194,8 +195,7 @@ static void VisitPathsNear(const PathGraph& graph, int start, const Vec3& place,
 // Whether somebody who stands there now will drive on.
 static bool IsAboutToGo(const WayRoundRoad& road, Entity car) {
     const auto* light = road.Entities.TryGet<const TrafficLightDataComponent>(car);
-    return road.Entities.Has<TrafficTag>(car) && road.Entities.Has<HasDriverTag>(car) && !road.FindLeft(car) &&
-           (!road.HasStopped(car) || (light && light->StopsAtLight()));
+    return road.IsDriver(car) && !road.FindLeft(car) && (!road.HasStopped(car) || (light && light->StopsAtLight()));
 }
 
 // Lamps, bins and the like stand close to the kerb.
@@ -212,7 +212,7 @@ static void BlockProps(const WayRoundRoad& road, RoadRaster& ground) {
 static RoadRaster DrawRoad(const WayRoundRoad& road, Entity self, const Vec3& middle, float overKerb, const auto& isInWay) {
     constexpr float HalfLane = 2, HalfBay = 1.3f;  // metres
     RoadRaster ground(middle);
-    const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(self).TrafficGroup;
+    const TrafficGroupType group = road.GroupOf(self);
     VisitPathsNear(road.Graph, road.PathOf(self), middle, RoadRaster::Width * 0.7f, [&](int path) {
         const PathData& data = road.Graph.GetPathData(path);
         const bool isBay = data.BayLane >= 0;
@@ -238,7 +238,7 @@ static RoadRaster DrawRoad(const WayRoundRoad& road, Entity self, const Vec3& mi
 static void AddAimsOnOncomingLanes(const WayRoundRoad& road, Entity car, std::vector<FreeWaySearch::Aim>& aims) {
     constexpr float Least = 5, Most = 18, Step = 0.5f, BeforeLine = 2.8f;  // metres
     const int oncoming = road.Graph.GetPathData(road.InnerLaneOf(car)).OncomingLane;
-    if (!road.Graph.Exist(oncoming) || !road.Entities.Has<TrafficDefaultTag>(car)) return;
+    if (!road.Graph.Exist(oncoming) || !road.ChoosesItsWay(car)) return;
     const float end = road.Graph.GetPathData(oncoming).PathLength;
     const float here = road.Graph.GetDistanceAlong(oncoming, road.At(car).Position);
     const float last = std::min(here + Most, end - road.SizeOf(car).z / 2 - BeforeLine);
@@ -268,7 +268,7 @@ static std::vector<FreeWaySearch::Aim> FindAims(const WayRoundRoad& road, Entity
     const float line = crossing ? crossing->Start : route.Last();
     const float last = line - size.z / 2, behind = passed + size.z / 2 + Least;
     const float here = route.Find(road.At(car).Position).Along;
-    const bool keepsRoute = !road.Entities.Has<TrafficDefaultTag>(car);
+    const bool keepsRoute = !road.ChoosesItsWay(car);
     std::vector<FreeWaySearch::Aim> aims;
     for (float along = here + ToChangeOver; along < std::min(behind + Most, last - AtLine); along += Step) {
         const StreetAhead::Spot spot = route.At(along);

@@ -1,10 +1,10 @@
 #include "city/traffic/lanes/WayRoundPeople.h"
 
 #include "city/core/Components.h"
+#include "city/traffic/lanes/WayRoundCrossings.h"
 #include "city/traffic/lanes/WayRoundLanes.h"
-#include "city/traffic/lanes/WayRoundStandoffs.h"
-#include "city/traffic/lanes/WayRoundStops.h"
-#include "city/traffic/lanes/WayRoundTurns.h"
+#include "city/traffic/lanes/WayRoundMoves.h"
+#include "city/traffic/lanes/WayRoundOncoming.h"
 
 namespace city {
 

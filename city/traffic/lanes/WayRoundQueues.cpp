@@ -2,8 +2,8 @@
 
 #include "city/core/Components.h"
 #include "city/npc/Components.h"
+#include "city/traffic/lanes/WayRoundCrossings.h"
 #include "city/traffic/lanes/WayRoundStops.h"
-#include "city/traffic/obstacles/TrafficCrossroads.h"
 
 namespace city {
 
@@ -48,8 +48,7 @@ static bool IsBarredBy(const WayRoundRoad& road, Entity left, Entity car, int pa
 
 // Whether it is let into the next crossing anyhow.
 static bool IsLetIn(const WayRoundRoad& road, Entity car, int path) {
-    const auto* gate = road.Obstacles.Crossroads->GateOf(path);
-    return gate && gate->Car == car && gate->IsOpen && !road.Entities.Has<TrafficGetsRoundComponent>(car);
+    return FindOpenGate(road, car, path) && !road.Entities.Has<TrafficGetsRoundComponent>(car);
 }
 
 // Whether a car was left in the first half of a way over a crossing. It is passed from the street before that.

@@ -63,6 +63,10 @@ struct WayRoundRoad {
     bool IsInCrossing(int path) const { return Graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad); }
     bool StandsInCrossing(Entity car) const { return IsInCrossing(PathOf(car)); }
     bool IsBoundForBay(Entity car) const;  // a parking place or a stop, farther on in this street
+    bool IsDriver(Entity car) const { return Entities.Has<TrafficTag>(car) && Entities.Has<HasDriverTag>(car); }
+    bool ChoosesItsWay(Entity car) const { return Entities.Has<TrafficDefaultTag>(car); }  // others keep to a route
+    TrafficGroupType GroupOf(Entity car) const { return Entities.Get<const TrafficTypeComponent>(car).TrafficGroup; }
+    bool MayUse(int path, Entity car) const { return Graph.GetPathData(path).IsAvailable(GroupOf(car)); }
     bool HasStopped(Entity car) const { return city::HasStopped(Entities.Get<const SpeedComponent>(car).Value); }
     Vec3 SizeOf(Entity car) const { return Entities.Get<const BoundsComponent>(car).Size; }
 };

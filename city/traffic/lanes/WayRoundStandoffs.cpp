@@ -1,7 +1,6 @@
 #include "city/traffic/lanes/WayRoundStandoffs.h"
 
-#include "city/traffic/lanes/TrafficChangeLaneUtils.h"
-#include "city/traffic/lanes/WayRoundStops.h"
+#include "city/traffic/lanes/WayRoundMoves.h"
 
 namespace city {
 
@@ -20,19 +19,9 @@ static Entity FindOpponent(const WayRoundRoad& road, Entity car) {
     const LocalTransform& at = road.At(car);
     const std::array ahead{at.Position + at.Forward() * (road.SizeOf(car).z / 2 + Near)};
     const Entity other = FindInWay(road, {.Car = car, .Points = ahead}).Car;
-    const bool isDriver = other && road.Entities.Has<TrafficTag>(other) && road.Entities.Has<HasDriverTag>(other);
+    const bool isDriver = other && road.IsDriver(other);
     if (!isDriver || !road.HasStopped(other)) return {};
     return Dot(road.At(other).Forward(), at.Forward()) < Towards ? other : Entity();
-}
-
-bool BackOut(const WayRoundRoad& road, Entity car, float metres) {
-    EntityManager& entities = road.Entities;
-    const bool isOnWay = entities.IsOn<TrafficChangingLaneEventTag>(car);
-    entities.Switch<TrafficChangingLaneEventTag>(car, false);
-    const bool backsUp = BackUp(road, car, metres);
-    if (isOnWay && backsUp) TrafficChangeLaneUtils::KeepToPath(entities, car);
-    else entities.Switch<TrafficChangingLaneEventTag>(car, isOnWay);
-    return backsUp;
 }
 
 void EndStandoff(const WayRoundRoad& road, Entity car) {

@@ -11,7 +11,4 @@ bool IsStuckBesideLane(const EntityManager& entities, const PathGraph& graph, En
 // its lane, or else the other one makes room. If neither can, it is taken away as soon as nobody sees it.
 void EndStandoff(const WayRoundRoad& road, Entity car);
 
-// Also on its way round something, or to another lane: that ends then. False: it can't, and keeps to it.
-bool BackOut(const WayRoundRoad& road, Entity car, float metres);
-
 }  // namespace city

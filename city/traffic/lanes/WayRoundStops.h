@@ -22,12 +22,4 @@ void KeepWaysClear(const WayRoundRoad& road, WayRoundQueue& queue);
 float MetresTooNearToTurnOut(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue);
 float MetresPastPlaceToWait(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue);
 
-// The one behind may have to do so first. Nobody backs up into a crossing. False: it does not set out yet.
-bool BackUp(const WayRoundRoad& road, Entity car, float metres);
-
-// Whether it is free to leave its lane, or to back up.
-bool MaySetOut(const EntityManager& entities, Entity car);
-// `side`: where it turns out, -1 is left.
-void SendRound(const WayRoundRoad& road, Entity car, const TrafficWayRoundComponent& way, int side = -1);
-
 }  // namespace city

@@ -4,7 +4,6 @@
 #include "city/traffic/obstacles/TrafficObstacleUtils.h"
 #include "city/traffic/route/FollowRoute.h"
 #include "city/vehicles/CarFootprint.h"
-#include "city/vehicles/HullAdapters.h"
 
 namespace city {
 
@@ -95,8 +94,8 @@ static std::optional<float> MetresTo(const WayRoundRoad& road, const SweptGround
 static bool CanStayInLane(const WayRoundRoad& road, Entity car) {
     constexpr float Aside = 0.5f;  // metres
     const Vec3& position = road.At(car).Position;
-    return road.Entities.IsOn<TrafficChangingLaneEventTag>(car) && road.Entities.Has<TrafficDefaultTag>(car) &&
-           !road.IsOnWay(car) && Distance(road.Graph.GetClosestPoint(road.PathOf(car), position), position) < Aside;
+    return road.Entities.IsOn<TrafficChangingLaneEventTag>(car) && road.ChoosesItsWay(car) && !road.IsOnWay(car) &&
+           Distance(road.Graph.GetClosestPoint(road.PathOf(car), position), position) < Aside;
 }
 
 bool KeepOthersOff(const WayRoundRoad& road, Entity car, const SweptGround& ground, const OnSweptGround& inWay,

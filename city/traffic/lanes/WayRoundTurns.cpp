@@ -2,11 +2,13 @@
 
 #include "city/core/Components.h"
 #include "city/graph/RouteComponents.h"
+#include "city/traffic/lanes/WayRoundCrossings.h"
 #include "city/traffic/lanes/WayRoundDetours.h"
 #include "city/traffic/lanes/WayRoundLanes.h"
+#include "city/traffic/lanes/WayRoundMoves.h"
+#include "city/traffic/lanes/WayRoundOncoming.h"
+#include "city/traffic/lanes/WayRoundQueues.h"
 #include "city/traffic/lanes/WayRoundStops.h"
-#include "city/traffic/obstacles/TrafficCrossroads.h"
-#include "city/traffic/obstacles/TrafficLights.h"
 #include "city/traffic/obstacles/TrafficObstacleUtils.h"
 #include "city/traffic/route/TrafficNodeChoice.h"
 
@@ -27,7 +29,7 @@ static int FindWayOverCrossing(const WayRoundRoad& road, Entity car, int path) {
         }
         return -1;
     }
-    const NodeChooser chooser{car.Index, road.Now(), road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup};
+    const NodeChooser chooser{car.Index, road.Now(), road.GroupOf(car)};
     const auto* way = ChooseNextNode(road.Entities, road.Graph, road.Lanes.TryToGetConnectedNode(path), chooser);
     return way ? way->GlobalPathIndex : -1;
 }
@@ -166,23 +168,6 @@ static bool HasRoomBehind(const WayRoundRoad& road, const StreetAhead& street, c
     return last - needed >= way.End;
 }
 
-// Whether somebody has been let into the crossing on the way to this lane, and is not in it yet.
-static bool IsSomebodyLetInto(const WayRoundRoad& road, int lane) {
-    return std::ranges::any_of(road.Graph.GetConnectedByPaths(lane), [&](int way) {
-        return std::ranges::any_of(road.Graph.GetConnectedByPaths(way), [&](int street) {
-            const auto* gate = road.Obstacles.Crossroads->GateOf(street);
-            return gate && gate->IsOpen && gate->NextPath == way;
-        });
-    });
-}
-
-bool AskForAdmission(const WayRoundRoad& road, Entity car, Entity left, const TrafficNeedsExitComponent& need) {
-    road.Entities.Add(car, need);
-    road.Entities.Add(car, TrafficGetsRoundComponent{left});
-    const auto* gate = road.Obstacles.Crossroads->GateOf(need.Gate);
-    return gate && gate->Car == car && gate->IsOpen && gate->NextPath == need.Way;
-}
-
 // Nobody is let into the lane beside then.
 static bool AskForAdmission(const WayRoundRoad& road, const WayRoundQueue& queue, int path, int onto) {
     const Vec3 exit = road.Graph.GetStartPosition(road.Graph.GetPathData(path).OncomingLane);
@@ -195,9 +180,7 @@ static bool IsLetIntoCrossing(const WayRoundRoad& road, const StreetAhead& stree
     constexpr float ToClear = 2, ToStart = 2.5f;  // seconds
     if (way.End <= street.End()) return true;
     const int onto = street.At(way.End).Path, last = street.Pieces().back().Path;
-    const Entity light =
-        TrafficLights::FindLight(road.Entities, road.Lanes.TryToGetSourceNode(onto), road.Lanes.TryToGetConnectedNode(onto));
-    const auto [state, seconds] = TrafficLights::Read(road.Entities, light, road.Elapsed);
+    const auto [state, seconds] = ReadLight(road, onto);
     const bool isGreen = state == LightState::Uninitialized ||
                          (state == LightState::Green && seconds > ToStart + (street.End() - way.Begin) / WayRoundPace);
     const bool isSoonGreen = (state == LightState::Red || state == LightState::RedYellow) && seconds < ToClear;
@@ -221,32 +204,12 @@ static bool IsLetIntoBend(const WayRoundRoad& road, const StreetAhead& street, c
     return true;
 }
 
-bool HasGreenToCross(const WayRoundRoad& road, int way) {
-    constexpr float ToCross = 6;  // seconds
-    const Entity light =
-        TrafficLights::FindLight(road.Entities, road.Lanes.TryToGetSourceNode(way), road.Lanes.TryToGetConnectedNode(way));
-    const auto [state, seconds] = TrafficLights::Read(road.Entities, light, road.Elapsed);
-    return state == LightState::Uninitialized || (state == LightState::Green && seconds >= ToCross);
-}
-
 // Who waits before the crossing asks for that. He goes at once when he is let in, and needs green until he is over the line.
 static bool IsLetOverLine(const WayRoundRoad& road, const WayRoundQueue& queue) {
     if (!IsBeforeCrossing(road, queue)) return true;
     if (!HasGreenToCross(road, queue.Street)) return false;
     road.Entities.Add(queue.First, TrafficGetsRoundComponent{queue.Left});
-    const int own = road.PathOf(queue.First);
-    const auto* gate = road.Obstacles.Crossroads->GateOf(own);
-    return gate && gate->Car == queue.First && gate->IsOpen;
-}
-
-void KeepBeforeGate(const WayRoundRoad& road, Entity car, const TrafficWayRoundComponent& way,
-                    TrafficObstacleComponent& obstacle) {
-    const int own = road.PathOf(car);
-    const auto* gate = road.Obstacles.Crossroads->GateOf(own);
-    if (!way.MayWait || !gate || gate->Car != car) return;
-    if (!gate->Obstacle.HasObstacle() || gate->Obstacle.ObstacleEntity == way.Left) return;
-    const float toLine = road.Entities.Get<const TrafficDestinationComponent>(car).DistanceToEndOfPath - road.SizeOf(car).z / 2;
-    TrafficObstacleUtils::KeepBefore(gate->Obstacle, toLine - road.Config.StopDistanceBeforeCrossroad, obstacle);
+    return FindOpenGate(road, queue.First, road.PathOf(queue.First));
 }
 
 // --- its turn ---
@@ -300,45 +263,6 @@ static bool IsSomebodyLetThrough(const WayRoundRoad& road, const StreetAhead& st
                                        (other.Left == queue.Left || ComesTowards(road, street, queue.First, other.First));
                return isOpposite && (IsHolding(road, other) || comes(other.First));  // it may have set out just now
            });
-}
-
-// The way over a crossing that somebody is on, or has been let onto. None: he is elsewhere, or waits.
-static std::optional<int> FindWayInCrossing(const WayRoundRoad& road, Entity car) {
-    constexpr float Patience = 8;  // seconds until somebody who stands there doesn't count as coming any more
-    const auto* speed = road.Entities.TryGet<const SpeedComponent>(car);
-    const auto* path = road.Entities.TryGet<const TrafficPathComponent>(car);
-    if (!speed || !path || !road.Graph.Exist(path->CurrentGlobalPathIndex)) return std::nullopt;
-    // He may only let others pass before he turns.
-    const auto* stuck = road.Entities.TryGet<const TrafficStuckInfoComponent>(car);
-    if (speed->Value <= Creeping && !(stuck && stuck->HeldSeconds < Patience)) return std::nullopt;
-    const auto* gate = road.Obstacles.Crossroads->GateOf(path->CurrentGlobalPathIndex);
-    const int way = gate && gate->Car == car && gate->IsOpen ? gate->NextPath : path->CurrentGlobalPathIndex;
-    return road.IsInCrossing(way) ? std::optional(way) : std::nullopt;
-}
-
-// Somebody may have left his car before one that is in the crossing already. Nobody is kept out of that then, so it waits for
-// those who are about to come over the ground that it needs there. Those from its own lane wait behind it.
-bool IsSomebodyOnWayInCrossing(const WayRoundRoad& road, Entity car, std::span<const Vec3> points) {
-    constexpr float Near = 60;                       // metres, from where somebody may have been let in
-    constexpr float Apart = 2.5f, ByLength = 0.12f;  // metres between the lines of two cars; in turns, long ones swing out
-    constexpr float Gap = 0.5f;                      // metres between two who drive side by side
-    if (!road.StandsInCrossing(car)) return false;
-    const int own = road.PathOf(car);
-    const float width = road.SizeOf(car).x;
-    bool found = false;
-    road.AllCars.Near(road.At(car).Position, Near, [&](const CarHashEntityComponent& other) {
-        const std::optional<int> way = FindWayInCrossing(road, other.Entity);
-        if (!way || *way == own || road.Graph.HasRelatedPath(own, *way, RelationType::Neighbour)) return false;
-        const bool isBeside = road.Graph.HasRelatedPath(own, *way, RelationType::Parallel);
-        const float apart = isBeside ? (width + other.BoundsSize.x) / 2 + Gap : Apart + ByLength * other.BoundsSize.z;
-        const float toEnd = road.Graph.GetDistanceToEnd(*way, other.Position) + other.BoundsSize.z / 2;
-        found = std::ranges::any_of(points, [&](const Vec3& point) {
-            return Distance(road.Graph.GetClosestPoint(*way, point), point) < apart &&
-                   road.Graph.GetDistanceToEnd(*way, point) < toEnd;
-        });
-        return found;
-    });
-    return found;
 }
 
 static bool IsWaiting(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {

@@ -15,18 +15,6 @@ std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRo
 // back up first.
 std::optional<WayRound> FindWayPast(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue);
 
-// Somebody on his way into a crossing may have had to stand for people, and lost his turn.
-void KeepBeforeGate(const WayRoundRoad& road, Entity car, const TrafficWayRoundComponent& way,
-                    TrafficObstacleComponent& obstacle);
-
-// Whether somebody is let into a crossing from where he waits, to get round one that was left before it, or in it.
-bool AskForAdmission(const WayRoundRoad& road, Entity car, Entity left, const TrafficNeedsExitComponent& need);
-// Whether the light of a way over a crossing stays green until somebody who sets out now is over the line.
-bool HasGreenToCross(const WayRoundRoad& road, int way);
-
-// Whether somebody is about to come over the ground that a car needs in a crossing.
-bool IsSomebodyOnWayInCrossing(const WayRoundRoad& road, Entity car, std::span<const Vec3> points);
-
 // That oncoming cars stand for this queue.
 void NoteHeld(const WayRoundRoad& road, WayRoundQueue& queue, Held held);
 
