@@ -1,7 +1,7 @@
 #include "city/traffic/casts/TrafficCasts.h"
 
 #include "city/traffic/Braking.h"
-#include "city/traffic/lanes/WayRound.h"
+#include "city/traffic/wayround/WayRound.h"
 #include "engine/physics/CollisionCategories.h"
 #include "engine/scene/Layers.h"
 

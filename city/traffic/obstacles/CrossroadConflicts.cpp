@@ -1,7 +1,7 @@
 #include "city/road/Bus.h"
-#include "city/traffic/lanes/WayRound.h"
 #include "city/traffic/obstacles/CrossroadTouch.h"
 #include "city/traffic/obstacles/CrossroadTraffic.h"
+#include "city/traffic/wayround/WayRound.h"
 
 #include <optional>
 #include <ranges>

@@ -1,0 +1,132 @@
+#include "city/traffic/wayround/WayRehearsal.h"
+
+#include "city/core/CullPhysics.h"
+#include "city/traffic/bodies/SprungDriving.h"
+#include "city/traffic/driving/TrafficMovement.h"
+#include "city/vehicles/HullAdapters.h"
+
+namespace city {
+
+namespace {
+
+constexpr float Seconds = 0.02f;  // a fixed step
+
+// As TrafficMovement leads a car without springs.
+class SimpleRehearsal {
+public:
+    SimpleRehearsal(const EntityManager& entities, Entity car, const Vec3& heading)
+        : settings_(entities.Get<const TrafficSettingsComponent>(car)),
+          type_(entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->SimplePhysicsType),
+          rotationSpeed_(entities.Get<const TrafficRotationSpeedComponent>(car).Value),
+          mover_(IsLiveBody(entities.TryGet<const PhysicsWorldIndex>(car)) ? TrafficMovement::Mover::Body
+                                                                           : TrafficMovement::Mover::Transform),
+          velocity_{heading * PaceBesideOthers},
+          movement_(entities.Get<const TrafficMovementComponent>(car)) {}
+
+    void Step(const TrafficWayRoundComponent& way, LocalTransform& at) {
+        TrafficMovement::Plan({.Settings = settings_,
+                               .At = at,
+                               .Throttle = 1,
+                               .WayPoint = way.Points[way.Next],
+                               .RotationSpeed = rotationSpeed_,
+                               .MovedBy = mover_},
+                              type_, Seconds, speed_, velocity_, movement_);
+        at.Position += Flat(velocity_.Value) * Seconds;
+        at.Rotation = movement_.CurrentCalculatedRotation;
+    }
+
+private:
+    const TrafficSettingsComponent& settings_;
+    const SimplePhysicsSimulationType type_;
+    const float rotationSpeed_;
+    const TrafficMovement::Mover mover_;
+    SpeedComponent speed_{.Value = PaceBesideOthers, .CurrentLimit = PaceBesideOthers};
+    VelocityComponent velocity_;
+    TrafficMovementComponent movement_;
+};
+
+// On wheels that roll where they point (bicycle model).
+class SprungRehearsal {
+public:
+    SprungRehearsal(const WayRoundRoad& road, Entity car)
+        : graph_(road.Graph),
+          steering_(road.Entities.Get<const CustomSteeringData>(car)),
+          to_(road.Entities.Get<const TrafficDestinationComponent>(car)),
+          path_(road.Entities.Get<const TrafficPathComponent>(car)),
+          length_(road.SizeOf(car).z),
+          isHull_(road.Entities.Has<SceneAdapterComponent>(car)) {}
+
+    void Step(const TrafficWayRoundComponent& way, LocalTransform& at) {
+        constexpr float Metres = PaceBesideOthers * Seconds;
+        path_.DestinationWayPoint = way.Points[way.Next];
+        const SprungDriving::Car car{.At = at,
+                                     .Path = path_,
+                                     .To = to_,
+                                     .Steering = steering_,
+                                     .Length = length_,
+                                     .Speed = PaceBesideOthers,
+                                     .IsHull = isHull_,
+                                     .Round = &way};
+        const float angle = std::clamp(SprungDriving::SteeringAngle(graph_, car, Seconds).value_or(0),
+                                       -steering_.MaxSteeringAngle, steering_.MaxSteeringAngle);
+        const Vec3 rearAxle = at.Position - at.Forward() * steering_.TrueRearAxle + at.Forward() * Metres;
+        at.Rotation = AngleAxis(std::tan(angle) * Metres / steering_.TrueWheelBase * RadiansToDegrees, Up) * at.Rotation;
+        at.Position = rearAxle + at.Forward() * steering_.TrueRearAxle;
+    }
+
+private:
+    const PathGraph& graph_;
+    const CustomSteeringData& steering_;
+    const TrafficDestinationComponent& to_;
+    TrafficPathComponent path_;
+    const float length_;
+    const bool isHull_;
+};
+
+bool RollsOnSprings(const EntityManager& entities, Entity car) {
+    const auto* steering = entities.TryGet<const CustomSteeringData>(car);
+    const bool hasWheels =
+        entities.Has<TrafficCustomPhysicsTag>(car) && IsLiveBody(entities.TryGet<const PhysicsWorldIndex>(car));
+    const bool isLedByHull = entities.Has<SceneAdapterComponent>(car) && !entities.IsOn<TrafficSceneMovementDisabled>(car);
+    return steering && steering->WheelBase > 0 && (hasWheels || isLedByHull);
+}
+
+}  // namespace
+
+bool IsPast(const TrafficWayRoundComponent& way, const Vec3& point, const LocalTransform& at, float achieveDistanceSQ) {
+    constexpr float Precisely = 0.3f;  // metres: it would cut the corner
+    const Vec3 left = Flat(point - at.Position);
+    return LengthSquared(left) < (way.Creeps ? Precisely * Precisely : achieveDistanceSQ) || Dot(left, at.Forward()) < 0;
+}
+
+void LongWay::Lead(TrafficWayRoundComponent& way) {
+    Next = std::min(Next + way.Next - 1, Points.size() - 2);
+    way.Next = 1;
+    for (size_t i = 0; i < way.Legs; ++i) way.Points[i] = Points[std::min(Next - 1 + i, Points.size() - 2)];
+    way.Points.back() = Points[std::min(Next - 1 + way.Legs, Points.size() - 1)];
+}
+
+static std::vector<LocalTransform> Rehearse(const WayRoundRoad& road, LocalTransform at, LongWay whole, auto&& driver) {
+    constexpr float Apart = 0.3f;  // metres
+    constexpr int MostSteps = 2000;
+    const float arrivedSQ = road.Entities.Single<TrafficChangeLaneConfigReference>().Config->AchieveDistanceSQ;
+    std::vector<LocalTransform> poses{at};
+    TrafficWayRoundComponent way{.Next = 1, .Creeps = true};
+    whole.Lead(way);
+    for (int step = 0; step < MostSteps; ++step) {
+        while (way.Next != WayRound::Arrived && IsPast(way, way.Points[way.Next], at, arrivedSQ)) ++way.Next;
+        if (way.Next == WayRound::Arrived) break;
+        if (way.Next > 1 && way.Next < way.Legs) whole.Lead(way);
+        driver.Step(way, at);
+        if (Distance(at.Position, poses.back().Position) > Apart) poses.push_back(at);
+    }
+    return poses;
+}
+
+std::vector<LocalTransform> RehearseWay(const WayRoundRoad& road, Entity car, const LongWay& way) {
+    const LocalTransform& at = road.At(car);
+    if (RollsOnSprings(road.Entities, car)) return Rehearse(road, at, way, SprungRehearsal(road, car));
+    return Rehearse(road, at, way, SimpleRehearsal(road.Entities, car, at.Forward()));
+}
+
+}  // namespace city

@@ -1,0 +1,38 @@
+#include "city/traffic/wayround/WayRoundStandoffs.h"
+
+#include "city/traffic/wayround/WayRoundMoves.h"
+
+namespace city {
+
+bool IsStuckBesideLane(const EntityManager& entities, const PathGraph& graph, Entity car) {
+    constexpr float Patience = 8, Aside = 1;  // seconds, metres
+    const int path = entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex;
+    if (entities.Get<const TrafficStuckInfoComponent>(car).HeldSeconds < Patience || !graph.Exist(path)) return false;
+    const Vec3 position = entities.Get<const LocalTransform>(car).Position;
+    return HasStopped(entities.Get<const SpeedComponent>(car).Value) &&
+           Distance(Flat(graph.GetClosestPoint(path, position)), Flat(position)) > Aside;
+}
+
+// The driver right before a car who looks towards it, and stands.
+static Entity FindOpponent(const WayRoundRoad& road, Entity car) {
+    constexpr float Near = 4, Towards = -0.5f;  // metres, the cosine
+    const LocalTransform& at = road.At(car);
+    const std::array ahead{at.Position + at.Forward() * (road.SizeOf(car).z / 2 + Near)};
+    const Entity other = FindInWay(road, {.Car = car, .Points = ahead}).Car;
+    const bool isDriver = other && road.IsDriver(other);
+    if (!isDriver || !road.HasStopped(other)) return {};
+    return Dot(road.At(other).Forward(), at.Forward()) < Towards ? other : Entity();
+}
+
+void EndStandoff(const WayRoundRoad& road, Entity car) {
+    constexpr float Back = 4.5f;                      // metres
+    constexpr float Patience = 20, LongEnough = 1e5;  // seconds
+    const Entity other = FindOpponent(road, car);
+    if (!other) return;
+    // It has not moved since, so nobody could make room.
+    auto& stuck = road.Entities.Edit<TrafficStuckInfoComponent>(car);
+    if (stuck.HeldSeconds > Patience) stuck.HeldSeconds = LongEnough;  // to be taken away
+    if (!BackOut(road, car, Back)) BackUp(road, other, Back);
+}
+
+}  // namespace city
