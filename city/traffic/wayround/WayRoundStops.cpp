@@ -94,17 +94,6 @@ void KeepRoomToTurnOut(const WayRoundRoad& road, const StreetAhead& street, cons
     KeepBeforeLeft(road, queue, queue.First, FindPlaceToWait(road, street, size, taken) - Slack - along);
 }
 
-// Closer to the one ahead than usual.
-static void CloseUp(const WayRoundRoad& road, Entity car, Entity ahead, float room) {
-    constexpr float Slowly = 2;  // m/s
-    auto& obstacle = road.Entities.Edit<TrafficObstacleComponent>(car);
-    if (obstacle.ObstacleEntity && obstacle.ObstacleEntity != ahead) return;
-    obstacle.ObstacleEntity = {};
-    obstacle.ApproachType = ApproachType::Default;
-    obstacle.ApproachSpeed = Slowly;
-    obstacle.Room = room;
-}
-
 // Of a way over a crossing, the piece of street that leads to it; else the path itself.
 static int FindLastPiece(const PathGraph& graph, int path) {
     const bool isInCrossing = graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad);
@@ -140,22 +129,17 @@ void KeepWaysClear(const WayRoundRoad& road, WayRoundQueue& queue) {
     const StretchTaken taken = road.StretchToPass(street, queue.Left, road.SizeOf(queue.First));
     const auto needed = FindStretchesNeeded(road, street, road.SizeOf(queue.First), taken);
     if (needed.empty()) return;
-    Entity ahead;
-    float rear = EndlessRoom;  // of that one
+    bool isFirst = true;
+    float rear = EndlessRoom;  // of the one ahead
     for (const CarHashData* car : FindCarsBehind(road, street, taken.From)) {
         const Vec3 size = road.SizeOf(car->Entity);
-        if (!ahead && !IsInLane(taken, size)) continue;  // it gets by in its lane, before a wider one that has to wait
+        if (isFirst && !IsInLane(taken, size)) continue;  // it gets by in its lane, before a wider one that has to wait
         const float along = road.PlaceOf(street, car->Entity), last = FindLastPlaceToTurnOut(size, taken);
         const float usual = std::min(last, rear - StandingDistance(road.Config, size.z));
-        const float nearest = std::min(last, rear - size.z / 2 - LeastGap);
-        const Entity next = std::exchange(ahead, car->Entity);
+        isFirst = false;
         rear = along - size.z / 2;
         const float place = FindPlaceToStop(street, size, needed, usual);
         if (place >= usual) continue;
-        if (next && nearest > along && FindPlaceToStop(street, size, needed, nearest) >= nearest) {
-            CloseUp(road, car->Entity, next, nearest - along);
-            continue;
-        }
         KeepBeforeLeft(road, queue, car->Entity, place - Slack - along);
         queue.KeepsWayClear |= car->Entity == queue.First;
         const bool isInWay = std::ranges::any_of(needed, [&](const StretchNeeded& stretch) {

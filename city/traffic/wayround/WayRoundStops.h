@@ -15,7 +15,7 @@ bool HasPlaceToWait(const StreetAhead& street, const Vec3& size, const StretchTa
 void KeepRoomToTurnOut(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue);
 
 // Nobody in the queue stops where those on the other side get round a car that was left in their lane. As at a crossing, one
-// drives on when there is room behind. Whoever stands there closes up, or backs up.
+// drives on when there is room behind. Whoever stands there backs up.
 void KeepWaysClear(const WayRoundRoad& road, WayRoundQueue& queue);
 
 // How much too near the first one stands to turn out, and how far from where it waits.
