@@ -354,6 +354,7 @@ struct TrafficWayRoundComponent {
     bool KeepsLane = false;  // it stays out of the oncoming lane, and nobody has to let it
     bool MayWait = true;     // it is in nobody's way now: out of the oncoming lane, or nobody is let into that
     bool Creeps = false;     // close by all who stand there: its way was planned round their outlines
+    uint8_t Filler = 0;      // GCC 12 finds no padding behind so long an array, and the world's hash would count it
 };
 
 // On a car that can only come back in the crossing, since the other one stands just before that. It asks for admission from
