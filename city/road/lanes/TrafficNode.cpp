@@ -381,13 +381,14 @@ void TrafficNode::ConnectSegments(const AutoConnectionSettings& settings) {
 }
 
 void TrafficNode::LeaveNeighbour() {
-    const Path* street = GetAnyPath(/*external=*/true);
-    TrafficNode* end = street ? street->connectedTrafficNode.Get() : nullptr;
-    if (!end) return;
-    DisconnectCrosswalks(*this, *street);
-    ClearExternalPaths();
-    const Path* back = end->GetAnyPath(/*external=*/true);
-    if (back && back->connectedTrafficNode == this) end->ClearExternalPaths();
+    TrafficNode* neighbour = NeighbourOf(*this);
+    if (!neighbour) return;
+    for (const auto& [from, to] : {std::pair(this, neighbour), {neighbour, this}}) {  // a one-way street leads only one way
+        const Path* street = from->GetAnyPath(/*external=*/true);
+        if (!street || street->connectedTrafficNode != to) continue;
+        DisconnectCrosswalks(*from, *street);
+        from->ClearExternalPaths();
+    }
 }
 
 void TrafficNode::ForceConnectSegments(bool report) {

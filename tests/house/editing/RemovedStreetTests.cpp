@@ -163,9 +163,11 @@ TEST_F(Editing, AfterAFullTurnAJunctionHasItsOneWayStreetsAndItsTramsAgain) {
     Click({0, 0, 60});
     const SceneText before = TextOf(view->Edited());
     const auto isAsBefore = [&] { return TextOf(view->Edited()) == before; };
+    for (int quarter = 1; quarter < 4; ++quarter) {
+        Do("press T");
+        EXPECT_EQ(OpenEnds(), 2) << "of an arm, and of the street that has none now";
+    }
     Do("press T");
-    EXPECT_FALSE(isAsBefore());
-    Do("press T\npress T\npress T");
     EXPECT_TRUE(isAsBefore());
     Do("press Control Z\nwait 0.05\npress T");
     EXPECT_TRUE(isAsBefore());
