@@ -50,6 +50,8 @@ public:
     std::vector<Ref<Path>> routes;
     std::vector<RouteChangeLaneTransition> routeChangeLaneTransitions;
     std::vector<Waymark> waymarks;  // in driving order; none on a line that code has laid
+    // All streets on the way that it had before it went round. It takes that again once they are there and lead on.
+    std::vector<Waymark> usualWay;
     // Where it ran before the roads changed. A line that is laid again keeps to it; not saved.
     std::vector<Stretch> course;
     std::vector<Waymark> streetsOnCourse;  // between crossings
@@ -59,9 +61,10 @@ public:
     bool RanAlong(const Path& path) const;  // before the roads changed
     bool RanIn(const Path& lane) const;     // ... and not in the one beside it
     void MoveWaymarks();                    // after the roads have changed: each goes where its street went
-    bool HasStreetBack() const;             // one lies at a waymark to which it does not lead
+    bool HasStreetBack() const;             // one lies at a waymark to which it does not lead, or all of its usual way is there
     // Of these paths, which were its route before: it comes back when other streets are laid there.
     void MarkLostStreets(std::span<const Ref<Path>> before);
+    bool TakeUsualWay();       // false: it can't yet, and may have lost its route
     bool AddPath(Path* path);  // false when it is missing, or listed already
     void RemovePath(const Path* path);
     void ClearRoute();

@@ -311,10 +311,33 @@ void TrafficRoute::MoveWaymarks() {
 }
 
 bool TrafficRoute::HasStreetBack() const {
-    return std::ranges::any_of(waymarks, [&](const Waymark& mark) { return !FindStreet(mark) && PathAt(*this, mark); });
+    const auto isThere = [&](const Waymark& mark) { return PathAt(*this, mark) != nullptr; };
+    return std::ranges::any_of(waymarks, [&](const Waymark& mark) { return !FindStreet(mark) && isThere(mark); }) ||
+           (!usualWay.empty() && std::ranges::all_of(usualWay, isThere));
+}
+
+bool TrafficRoute::TakeUsualWay() {
+    constexpr float Longest = 1.5f;  // times the direct way from street to street
+    std::vector<Path*> streets;
+    for (const Waymark& mark : usualWay) {
+        Path* street = PathAt(*this, mark);
+        if (!street) return false;
+        if (std::ranges::count(streets, street) == 0) streets.push_back(street);
+    }
+    if (streets.empty() || !LayLine(*this, streets)) return false;
+    float direct = 0, laid = 0;
+    for (size_t i = 0; i < streets.size(); ++i)
+        direct += Distance(streets[i]->EndPosition(), streets[(i + 1) % streets.size()]->StartPosition());
+    for (const Ref<Path>& path : routes)
+        if (std::ranges::count(streets, path.Get()) == 0) laid += path->GetPathLength();
+    if (laid > Longest * direct) return false;
+    usualWay.clear();
+    std::erase_if(waymarks, [&](const Waymark& mark) { return !FindStreet(mark); });  // of streets on the way round
+    return true;
 }
 
 void TrafficRoute::MarkLostStreets(std::span<const Ref<Path>> before) {
+    if (usualWay.empty()) usualWay = streetsOnCourse;
     for (const Waymark& lost : streetsOnCourse) {
         if (before[*lost.Street] || PathAt(*this, lost)) continue;
         const auto next = std::ranges::find_if(waymarks, [&](const Waymark& mark) { return mark.Street > lost.Street; });
@@ -367,6 +390,7 @@ static std::vector<Path*> StreetsOnCourse(const TrafficRoute& route) {
 
 bool LayLineAnew(TrafficRoute& route) {
     const LogCapture silence;
+    if (route.TakeUsualWay()) return true;
     const std::vector<Path*> wanted = StreetsToServe(route);
     if (!wanted.empty() && LayLine(route, wanted)) return true;
     std::vector<Path*> streets;

@@ -192,6 +192,25 @@ TEST_F(Editing, ALineGoesRoundAStreetThatIsGoneAndComesBackWithIt) {
     }
 }
 
+TEST_F(Editing, ALineIsBackOnItsWayWithTheLastOfItsStreets) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 420);
+    LayLineFrom({-67, 0, -2});
+    const auto& line = *stage->FindFirst<TrafficPublicRoute>();
+    const float metres = line.Length();
+    const std::vector<std::vector<Vec3>> streets{{{-110, 0, -124}, {-14, 0, -124}}, {{0, 0, -110}, {0, 0, -14}}};
+    for (const std::vector<Vec3>& street : streets) {  // when the second one goes, the line has left it already
+        Click((street[0] + street[1]) * 0.5f + Vec3(2, 0, -2));
+        Do("press Delete");
+    }
+    for (const std::vector<Vec3>& street : streets) {
+        EXPECT_GT(std::abs(line.Length() - metres), 10);
+        Draw(street);
+    }
+    EXPECT_NEAR(line.Length(), metres, 3);
+    EXPECT_FALSE(log.Contains("instead of 713 m")) << "it goes no other way than its own";
+}
+
 TEST_F(Editing, ALineGoesNoOtherWayOverAJunctionThatIsPutIntoItsStreet) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 420);
