@@ -15,7 +15,7 @@ namespace city {
 // The road around a place as a raster, and how far each cell is from its edge or from somebody who stands there.
 class RoadRaster {
 public:
-    static constexpr float Width = 64;  // metres
+    static constexpr float Width = 80;  // metres
 
     explicit RoadRaster(const Vec3& middle);
     void AddRoad(const Vec3& from, const Vec3& to, float halfWidth);

@@ -805,7 +805,7 @@ TEST(TrafficCars, CreepPastAPlayerWhoStandsInTheirOnlyLane) {
                  {.World = WorldSimulationType::HybridScene, .ToEnd = 50, .HasOncoming = true},
                  {.World = WorldSimulationType::Pellow, .ToEnd = 1},
                  // It would stand in the oncoming lane.
-                 {.World = WorldSimulationType::Pellow, .ToEnd = 50, .Length = 11.5f, .Next = 19, .Waits = true},
+                 {.World = WorldSimulationType::Pellow, .ToEnd = 50, .Length = 11.5f, .Next = 15, .Waits = true},
                  // It just fits between him and the kerb.
                  {.World = WorldSimulationType::Pellow, .ToEnd = 50, .Length = 11.5f, .Next = 22, .Aside = -0.9f},
                  {.World = WorldSimulationType::Pellow, .ToEnd = 50, .HasRed = true}};
