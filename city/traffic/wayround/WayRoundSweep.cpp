@@ -107,8 +107,10 @@ bool KeepOthersOff(const WayRoundRoad& road, Entity car, const SweptGround& grou
         const auto* settings = road.Entities.TryGet<const TrafficSettingsComponent>(other.Entity);
         const bool drives = settings && road.Entities.Has<HasDriverTag>(other.Entity) && !road.FindLeft(other.Entity) &&
                             road.Graph.Exist(road.PathOf(other.Entity));
-        // Whoever stands on that ground has to get off it.
-        if (other.Entity == car || !drives || std::ranges::count(inWay.Cars, other.Entity) > 0) return false;
+        // Whoever stands on that ground has to get off it, unless he would only come nearer.
+        const bool comesTowards = Dot(other.Rotation * Forward, at.Forward()) < 0;
+        const bool getsOff = !comesTowards && std::ranges::count(inWay.Cars, other.Entity) > 0;
+        if (other.Entity == car || !drives || getsOff) return false;
         const Vec3 offset = Conjugate(at.Rotation) * (other.Position - at.Position);
         // Who comes up on another lane does not follow it, though it may stand aslant before his nose.
         const int own = road.PathOf(car), theirs = road.PathOf(other.Entity);
