@@ -165,7 +165,9 @@ struct TrafficWayRoundSystem : System {
         round.Lane = queue.Path;
         round.Street = queue.Street;
         SendRound(road, car, round);
-        if (!way.KeepsLane) FileOnLane(road, street, car, way.First, entities.Edit<TrafficChangeLaneComponent>(car));
+        auto& change = entities.Edit<TrafficChangeLaneComponent>(car);
+        if (!way.KeepsLane) FileOnLane(road, street, car, way.First, change);
+        else if (queue.IsOnLaneBeside) FileOnLaneBeside(round, road.At(car).Position, change);
     }
 
     // Oncoming cars find it there, or those on the inner one of two lanes while it crosses that.

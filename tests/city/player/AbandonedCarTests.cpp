@@ -143,6 +143,24 @@ TEST(PlayerCars, LeftInOneOfTwoLanesKeepNobodyBehindThem) {
     }
 }
 
+// A lorry stands in the outer lane, and reaches into the inner one. Whoever gets round it there is seen by those behind him.
+TEST(PlayerCars, LeftBetweenTwoLanesLetNobodyRunIntoOneWhoPassesThem) {
+    constexpr float Waits = 56;  // metres along the street
+    for (const auto& [degrees, aside, behind] : {std::tuple(0.0f, 2.3f, 20.0f), {0.0f, 2.3f, 30.0f}, {40.0f, 3.9f, 30.0f}}) {
+        SCOPED_TRACE(fmt::format("{} degrees, {} m behind", degrees, behind));
+        LeftCarScene scene(WorldSimulationType::Pellow, 0, /*lanes=*/2);
+        const int inner = scene.FindStreet(), outer = scene.Graph.GetParallelPaths(inner).front();
+        const PositionOnRoad at = scene.Graph.GetPositionOnRoad(inner, Waits + 14);
+        scene.LeaveCar(at, {aside, degrees, scene.Lorry()});
+        scene.PutAt(scene.Beside(at, 18));
+        const Entity first = scene.SendCar(outer, Waits);
+        for (int frame = 0; frame < 3600 && !scene.Entities().Has<TrafficWayRoundComponent>(first); ++frame) scene.City.Frame();
+        scene.SendCar(inner, Waits - behind, 0, /*speed=*/16);
+        EXPECT_TRUE(scene.RunUntil(20, [&] { return scene.MetresPast(at, first) > 8; }));
+        EXPECT_EQ(scene.Figures().Overlaps, 0);
+    }
+}
+
 // Some wait behind a lorry on each of the two lanes. Just before a line, it leaves a little room on the inner one.
 TEST(PlayerCars, LeftAcrossBothLanesOfOneSideKeepNobodyBehindThem) {
     using enum WorldSimulationType;

@@ -74,8 +74,9 @@ public:
     static Vec3 Beside(const PositionOnRoad& at, float right) { return at.Position + Cross(Up, at.Direction) * right; }
 
     // A driver, so far along the path.
-    Entity SendCar(int path, float along, int model = 0) {
-        const auto place = TrafficSpawnUtils::OnPath(Graph, Entities().Single<RuntimePathDataRef>(), path, along);
+    Entity SendCar(int path, float along, int model = 0, float speed = 0) {
+        auto place = TrafficSpawnUtils::OnPath(Graph, Entities().Single<RuntimePathDataRef>(), path, along);
+        place.Speed = speed;
         return TrafficSpawnUtils::Spawn(Entities(), model, place);
     }
     // As a bus, unless said.
