@@ -499,13 +499,16 @@ ObstacleResult TrafficCrossroads::FindCrossingCar(const Road& road, const Arriva
     return {};
 }
 
-static bool CanStopBeforeLine(const TrafficCrossroads::Road& road, const CarHashData& car, int path) {
+// Whether a car can stop before it gets in anybody's way in the crossing. It takes its path over that some metres before the
+// line.
+static bool CanStopAtLine(const TrafficCrossroads::Road& road, const CarHashData& car, int path) {
+    constexpr float Over = 2.5f;  // metres from the line to its middle
     const float toLine = Dot(road.Graph.GetStartPosition(path) - car.Position, car.Forward);
-    return toLine > (Stands(car) ? 0 : road.Cars.DetailsOf(car).Horizon);
+    return toLine + Over > (Stands(car) ? 0 : road.Cars.DetailsOf(car).Horizon);
 }
 
 ObstacleResult TrafficCrossroads::FindPassing(const Road& road, const CarHashData& car, int path) const {
-    if (!CanStopBeforeLine(road, car, path)) return {};
+    if (!CanStopAtLine(road, car, path)) return {};
     CarHashData starting = car;
     starting.NextPathIndex = path;
     for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path)) {
@@ -513,7 +516,7 @@ ObstacleResult TrafficCrossroads::FindPassing(const Road& road, const CarHashDat
         for (const CarHashData& other : road.Cars.On(conflicting)) {
             // Of two that start together, or wait for each other, one has to go.
             const bool letsGo = other.ObstacleEntity == car.Entity ||
-                                (path < conflicting && Stands(other) && IsBeforeLine(road.Graph, other, conflicting));
+                                (path < conflicting && Stands(other) && CanStopAtLine(road, other, conflicting));
             if (letsGo ? StandsOnWayOf(road.Graph, other, starting) : Blocks(road, other, crossing, starting))
                 return {other.Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
         }

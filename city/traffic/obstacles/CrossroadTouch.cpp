@@ -74,10 +74,6 @@ bool WaitsAsideOf(const Road& road, const CarHashData& other, const CarHashData&
     return std::ranges::count(road.WaitAside, other.Entity, &Road::Aside::Car) > 0 && !StraysOntoWayOf(road.Graph, other, car);
 }
 
-bool IsBeforeLine(const PathGraph& graph, const CarHashData& car, int path) {
-    return Dot(graph.GetStartPosition(path) - car.Position, car.Forward) > 0;
-}
-
 // It was admitted, but somebody held it up before the line until its light was red. Or it was shoved over that.
 static bool HasLostGreen(const PathGraph& graph, const CarHashData& car, int path) {
     constexpr float Shoved = 6;  // metres

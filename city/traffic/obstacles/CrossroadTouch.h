@@ -28,9 +28,6 @@ bool StraysOntoWayOf(const PathGraph& graph, const CarHashData& stray, const Car
 // Whether somebody who was shoved off his way over the crossing waits there, out of this car's way.
 bool WaitsAsideOf(const Road& road, const CarHashData& other, const CarHashData& car);
 
-// A car takes its path over the crossing some metres before the line.
-bool IsBeforeLine(const PathGraph& graph, const CarHashData& car, int path);
-
 // Whether a car on a conflicting path has still to clear the point where the two meet. One that is abandoned, or has to wait
 // for its next green, blocks only where it stands. Where paths meet at a flat angle, a car is in the way well beyond the
 // point, and it may yet stop there.

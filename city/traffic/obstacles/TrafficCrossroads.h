@@ -36,8 +36,8 @@ public:
     const Gate* GateOf(int path) const { return gateOfPath_[path] < 0 ? nullptr : &gates_[gateOfPath_[path]]; }
     // Those whose car should take another way, after each update.
     std::span<const Gate* const> BlockedGates() const { return blocked_; }
-    // For a car that has taken its way over the crossing, and can still stop before the line. Others were let across its path
-    // while it had red, or before it changed lanes there.
+    // For a car that has taken its way over the crossing, and can still stop at the line. Others were let across its path while
+    // it had red, or before it changed lanes there.
     TrafficObstacleUtils::ObstacleResult FindPassing(const Road& road, const CarHashData& car, int path) const;
     // Whether one more car of this length fits behind the crossing that a path leads over ...
     bool HasRoom(const Road& road, int path, float length) const;

@@ -312,14 +312,14 @@ TEST(TrafficObstacles, WhoLosesItsGreenRightBeforeTheLineLetsOthersCrossMeanwhil
 
 // He has changed lanes just before that, and was never admitted.
 TEST(TrafficObstacles, WhoRollsOverTheLineLetsOthersCross) {
-    for (const float metres : {50.0f, 55.0f, 60.0f}) {
-        SCOPED_TRACE(metres);
+    for (const auto& [metres, beforeLine, speed] : {std::tuple(50.0f, 3.0f, 2.0f), {60.0f, 3.0f, 2.0f}, {64.0f, 0.2f, 3.0f}}) {
+        SCOPED_TRACE(fmt::format("{} m, {} m", metres, beforeLine));
         Crossing city;
         const Entity crossing = city.Car(city.South, metres, 14);
         city.Send(crossing, city.SouthToNorth);
         city.Run(0.5f);
-        const Entity late = city.Car(city.WestToEast, 0, 2);
-        city.Entities.Edit<LocalTransform>(late).Position.x = -15;
+        const Entity late = city.Car(city.WestToEast, 0, speed);
+        city.Entities.Edit<LocalTransform>(late).Position.x -= beforeLine;
         city.Run(3.5f);
         EXPECT_GT(city.Speed(crossing), 16) << "he had to brake";
         EXPECT_EQ(city.PathOf(crossing), city.North);
