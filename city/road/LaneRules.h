@@ -22,6 +22,11 @@ struct LaneRule {
     float SpeedLimit = 0;
 };
 
+struct LaneLimits {
+    float Speed = 0;  // km/h
+    int Priority = 0;
+};
+
 // What a designer has said of the lanes between two nodes. Lanes that are laid in their place, or in pieces of that street,
 // keep it, and those that are added are like the others.
 class LaneRules {
@@ -34,6 +39,8 @@ public:
     void GiveTo(Path& path, bool isForward) const;
     void GiveTo(const std::vector<const TrafficNode*>& nodes) const;  // in the order in which they lie along the street now
     void GiveGroupsTo(const std::vector<const TrafficNode*>& nodes) const;  // only who may drive there
+    // Speed limits and priorities. Where some are usual, only the others, which somebody gave single lanes.
+    void GiveLimitsTo(const std::vector<const TrafficNode*>& nodes, const std::optional<LaneLimits>& usual = {}) const;
     // Trams aside, whose rails are laid again with their line.
     bool AreForSame(const LaneRules& other) const;
     bool HaveSameLimits(const LaneRules& other) const;  // and priorities

@@ -203,11 +203,13 @@ private:
     struct TurnPoints {
         Vec3 Corner1, Corner2;
     };
-    // Who may go from one arm to the other and back, by their local indices, since their nodes may be made anew.
+    // Of the ways from one arm to the other and back, by their local indices, since their nodes may be made anew.
     struct WayRules {
         int From, To;
         LaneRules Lanes;
+        LaneLimits Usual;
     };
+    LaneLimits UsualLimitsBetween(const TrafficNode& arm, const TrafficNode& other) const;
     std::vector<WayRules> RulesOfWays() const;
     void GiveRules(const std::vector<WayRules>& rules);
     std::optional<float> FindGap(const std::vector<TrafficNode*>& arms, const std::optional<Vec3>& towards) const;

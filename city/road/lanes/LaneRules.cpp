@@ -125,6 +125,14 @@ void LaneRules::GiveGroupsTo(const std::vector<const TrafficNode*>& nodes) const
     });
 }
 
+void LaneRules::GiveLimitsTo(const std::vector<const TrafficNode*>& nodes, const std::optional<LaneLimits>& usual) const {
+    VisitLanes(nodes, [&](Path& path, bool isForward) {
+        const std::optional<LaneRule> rule = Find(isForward, path.SourceLaneIndex());
+        if (rule && !(usual && rule->SpeedLimit == usual->Speed)) LimitSpeed(path, rule->SpeedLimit);
+        if (rule && !(usual && rule->Priority == usual->Priority)) path.priority = rule->Priority;
+    });
+}
+
 static TrafficGroupType GroupsWithoutTrams(const TrafficGroupMask& mask) { return mask.GetValue() & ~TrafficGroupType::Tram; }
 
 bool LaneRules::AreForSame(const LaneRules& other) const {

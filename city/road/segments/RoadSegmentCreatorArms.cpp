@@ -4,6 +4,7 @@
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/TrafficLightHandler.h"
+#include "city/road/TrafficNodeExtension.h"
 #include "city/road/splines/StreetPlan.h"
 #include "engine/base/Log.h"
 #include "engine/scene/PathInScene.h"
@@ -181,19 +182,35 @@ void RoadSegmentCreator::OpenDeadEnds() {
     }
 }
 
+LaneLimits RoadSegmentCreator::UsualLimitsBetween(const TrafficNode& arm, const TrafficNode& other) const {
+    bool isTurn = false;
+    for (const auto& [from, to] : {std::pair(&arm, &other), {&other, &arm}}) {
+        TrafficNodeExtension::IteratePaths(*from, /*external=*/false, [&, end = to](const Path& way) {
+            isTurn |= way.connectedTrafficNode == end && way.pathRoadType == PathRoadType::TurnRoad;
+        });
+    }
+    const bool givesWay = isTurn && !isOnRoundabout;  // a ring's own ways go first
+    return {isTurn ? turnRoadPathSpeedLimit : straightRoadPathSpeedLimit, givesWay ? turnRoadPriority : straightRoadPriority};
+}
+
 std::vector<RoadSegmentCreator::WayRules> RoadSegmentCreator::RulesOfWays() const {
     std::vector<WayRules> rules;
     const std::vector<TrafficNode*> arms = Arms();
     for (size_t i = 0; i < arms.size(); ++i) {
-        for (size_t j = 0; j < i; ++j)
-            rules.push_back({arms[i]->tempCreatorLocalIndex, arms[j]->tempCreatorLocalIndex, LaneRules(*arms[i], *arms[j])});
+        for (size_t j = 0; j < i; ++j) {
+            rules.push_back({arms[i]->tempCreatorLocalIndex, arms[j]->tempCreatorLocalIndex, LaneRules(*arms[i], *arms[j]),
+                             UsualLimitsBetween(*arms[i], *arms[j])});
+        }
     }
     return rules;
 }
 
 void RoadSegmentCreator::GiveRules(const std::vector<WayRules>& rules) {
-    for (const auto& [from, to, ofLanes] : rules)
-        if (FindNode(from) && FindNode(to)) ofLanes.GiveGroupsTo({FindNode(from), FindNode(to)});
+    for (const auto& [from, to, ofLanes, usual] : rules) {
+        if (!FindNode(from) || !FindNode(to)) continue;
+        ofLanes.GiveGroupsTo({FindNode(from), FindNode(to)});
+        ofLanes.GiveLimitsTo({FindNode(from), FindNode(to)}, usual);
+    }
 }
 
 void RoadSegmentCreator::RebuildJunction() {

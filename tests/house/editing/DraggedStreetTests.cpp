@@ -1,4 +1,5 @@
 #include "city/editor/roads/RoadTools.h"
+#include "city/road/LaneRules.h"
 #include "city/road/PedestrianNode.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
@@ -548,13 +549,16 @@ TEST_F(Editing, AStreetThatHadNoRoomIsBackWithItsLanesWhenItsJunctionIsDraggedBa
     ExpectAlike(Picked<RoadSegmentCreator>().drawnStreet.Line(), line, 0.1f);
 }
 
-TEST_F(Editing, StreetsKeepWhoMayUseThemWhenTheirJunctionIsRebuiltTurnedOrGone) {
+TEST_F(Editing, LanesKeepWhoMayUseThemAndHowFastWhenTheirJunctionIsRebuiltTurnedOrGone) {
     const TrafficGroupMask buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
     Open("Scenes/SmallCity");
     Show({100, 0, 100}, 480);
     Click({0, 0, 0});
     RoadSegmentCreator& junction = Picked<RoadSegmentCreator>();
-    for (Path* lane : stage->FindAll<Path>()) lane->trafficGroupMask = buses;
+    for (Path* lane : stage->FindAll<Path>()) {
+        lane->trafficGroupMask = buses;
+        LimitSpeed(*lane, 20);
+    }
     for (const char* change :
          {"press T", "type \"Lane count\" \"3\"\npress Return", "press T", "click \"Add an arm\"", "press Delete"}) {
         view->Pick(&junction);
@@ -563,6 +567,7 @@ TEST_F(Editing, StreetsKeepWhoMayUseThemWhenTheirJunctionIsRebuiltTurnedOrGone) 
         for (const Path* lane : stage->FindAll<Path>()) {
             if (newArm && (lane->sourceTrafficNode == newArm || lane->connectedTrafficNode == newArm)) continue;
             EXPECT_EQ(lane->trafficGroupMask, buses) << change << ", " << lane->Name();
+            EXPECT_EQ(lane->pathSpeedLimit, 20) << change << ", " << lane->Name();
         }
     }
 }
