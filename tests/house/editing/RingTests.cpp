@@ -33,6 +33,21 @@ TEST_F(Editing, ALargeRingIsClosedFromFarAway) {
     }
 }
 
+TEST_F(Editing, ThePieceThatClosesARingHasItsSpeedLimit) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 520);
+    Draw({{-100, 0, -60}, {100, 0, -60}, {100, 0, 60}, {-100, 0, 60}, {-100, 0, -60}});
+    Do("press Escape");
+    for (const char* limit : {"50", "80"}) {
+        Click({0, 0, 60});
+        Do("click \"Go to its street\"");
+        Set("Straight road path speed limit (km/h)", limit);
+        Do("press Escape\npress Escape");
+        for (const Path* path : stage->FindAll<Path>())
+            EXPECT_EQ(path->pathSpeedLimit, std::stof(limit)) << path->Owner().Parent()->Name();
+    }
+}
+
 TEST_F(Editing, ARingStaysWhenThePieceThatClosesItIsDragged) {
     Open("Mine/New");
     Show({0, 0, 0}, 520);
