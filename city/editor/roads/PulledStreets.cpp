@@ -29,6 +29,7 @@ static void MoveInside(RoadSegmentCreator& street, const Place& placeOf) {
 static void PullStreetAlong(RoadSegmentCreator& street, const TrafficNode& end, const Vec3& offset) {
     constexpr float LongestPull = 80, AroundOthers = 15, Pavement = 4;
     constexpr float LastStretch = 4;  // of a street that is cut: it gives the direction, and has to come along
+    constexpr float Slack = 0.1f;
     const Vec3 from = end.Owner().Position();
     const float whole = static_cast<float>(end.laneCount) * end.laneWidth + end.dividerWidth / 2 + Pavement;
     float reach = street.HasParkingPlaces() ? 0 : LongestPull;  // with a bend, lanes would come near the places
@@ -40,9 +41,11 @@ static void PullStreetAlong(RoadSegmentCreator& street, const TrafficNode& end, 
     }
     if (ends != 2 || street.IsParkingPlace(end) || !street.IsCustom(/*includeStraight=*/true)) return;
 
-    // The points of the outer lanes lie far to the side of the end.
+    // The points of the outer lanes lie far to the side of the end. One beyond it stays, so that a lane which folds there
+    // unfolds once the end has come past that.
     const auto isOfLastStretch = [&](const Vec3& point) {
-        return std::abs(Dot(point - from, end.Owner().Forward())) < LastStretch && Distance(point, from) < whole + LastStretch;
+        const float inwards = -Dot(point - from, end.Owner().Forward());
+        return inwards > -Slack && inwards < LastStretch && Distance(point, from) < whole + LastStretch;
     };
     MoveInside(street, [&](const Vec3& point) {
         const float distance = Distance(point, from);
