@@ -29,12 +29,15 @@ std::optional<RigidTransform> OnItsWheels(const CityLayout& city, const LocalTra
 }  // namespace
 
 // Where a slope changes, the straight way from waypoint to waypoint leads through the ground or the air, and a simple body
-// rests on its box. So what others see, the place in the world, is that of a car on its wheels.
+// rests on its box. So what others see, the place in the world, is that of a car on its wheels, and a driven body follows it.
 struct TrafficWheelsOnHillsSystem : System {
     Query<LocalToWorld, const LocalTransform, const BoundsComponent, const TrafficSettingsComponent,
           Maybe<const PhysicsWorldIndex>, Maybe<const TrafficCustomPhysicsTag>, Maybe<const SceneAdapterComponent>,
           Maybe<const TrafficSceneMovementDisabled>, On<TrafficTag, AliveTag>, Changed<LocalTransform>>
         cars_;
+    LiveBodies<LocalTransform, const LocalToWorld, const TrafficMovementComponent, On<TrafficTag, HasDriverTag, AliveTag>,
+               Absent<TrafficCustomPhysicsTag>, Absent<TrafficCustomLocomotion>, NotOn<TrafficSkiddingTag>>
+        simpleBodies_;
     MaybeSetting<CityLayoutReference> city_;
 
     void OnUpdate() override {
@@ -46,6 +49,12 @@ struct TrafficWheelsOnHillsSystem : System {
             if ((sprung && IsLiveBody(body)) || IsLedByHull(hull, resting)) return;  // its springs do that
             if (const auto place = OnItsWheels(*city_, at, bounds.Size, settings.OffsetY))
                 seen = {place->Position, place->Rotation, seen.Scale};
+        });
+        // Shots and other cars meet the body where one sees the car. One that stands is only turned: it would lose its grip on
+        // the slope.
+        simpleBodies_.Parallel([](LocalTransform& body, const LocalToWorld& seen, const TrafficMovementComponent& movement) {
+            body.Rotation = seen.Rotation;
+            if (movement.LinearVelocity != Zero) body.Position = seen.Position;
         });
     }
 };

@@ -1,3 +1,4 @@
+#include "city/core/CullPhysics.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
@@ -72,7 +73,9 @@ TEST(SlopedRoads, HaveAllWheelsOnThem) {
         });
         ASSERT_TRUE(city.Start());
         Query<On<TrafficTag>, const LocalToWorld, const CarWheelLayout> cars(city.Entities());
-        float farthest = 0;
+        LiveBodies<On<TrafficTag>, const LocalToWorld, const LocalTransform, const BoundsComponent> bodiesOfCars(
+            city.Entities());
+        float farthest = 0, farthestBody = 0;
         for (int i = 0; i < 150; ++i) {
             city.Run(0.2);
             cars.Each([&](const LocalToWorld& at, const CarWheelLayout& layout) {
@@ -81,8 +84,14 @@ TEST(SlopedRoads, HaveAllWheelsOnThem) {
                     farthest = std::max(farthest, std::abs(foot.y - city.Builder()->Layout()->HeightUnder(foot)));
                 }
             });
+            bodiesOfCars.Each([&](const LocalToWorld& seen, const LocalTransform& body, const BoundsComponent& bounds) {
+                const Vec3 nose = Forward * (bounds.Size.z / 2);
+                farthestBody = std::max(farthestBody, Distance(seen.ToWorld(nose), body.Position + body.Rotation * nose));
+            });
         }
-        EXPECT_LT(farthest, 0.2f) << scene << " with bodies of type " << static_cast<int>(bodies);
+        SCOPED_TRACE(fmt::format("{} with bodies of type {}", scene, static_cast<int>(bodies)));
+        EXPECT_LT(farthest, 0.2f);
+        EXPECT_LT(farthestBody, 0.15f) << "shots hit the air beside a car";
     }
     hasHump = false;
 }
