@@ -45,15 +45,17 @@ std::optional<StreetCourse> DrawnCourse(RoadSegmentCreator& street, const RoadPa
     return course;
 }
 
-// The street that two segments got by themselves, seen from the node at which one of them ends. One that bends can't be cut.
+// The street that two segments got by themselves, seen from the node at which one of them ends. It is one-way where either of
+// them is. One that bends can't be cut.
 static std::optional<StreetCourse> CourseFrom(TrafficNode& node) {
     const Path* street = node.GetAnyPath(/*external=*/true);
     TrafficNode* end = EndOfStreet(node);
-    if (!end || node.isOneWay != end->isOneWay || node.lockPathAutoCreation || end->lockPathAutoCreation) return std::nullopt;
-    if (!node.isOneWay && EndOfStreet(*end) != &node) return std::nullopt;
+    if (!end || node.lockPathAutoCreation || end->lockPathAutoCreation) return std::nullopt;
+    if (!node.isOneWay && !end->isOneWay && EndOfStreet(*end) != &node) return std::nullopt;
     const Vec3 start = node.Owner().Position(), last = end->Owner().Position();
+    const float widest = std::max(node.CalculatedRouteWidth(), end->CalculatedRouteWidth());
     const auto isAside = [&](const Vec3& point) {
-        return Distance(PathHelper::NearestPoint(start, last, point), point) > node.CalculatedRouteWidth();
+        return Distance(PathHelper::NearestPoint(start, last, point), point) > widest;
     };
     if (std::ranges::any_of(street->WaypointPositions(), isAside)) return std::nullopt;
     return StreetCourse{nullptr, {}, &node, end, {start, last}};

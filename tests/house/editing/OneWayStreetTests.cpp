@@ -99,5 +99,30 @@ TEST_F(Editing, AJunctionThatIsPlacedOrTurnedLeadsOnAsTheStreetsDoThatItMeets) {
     }
 }
 
+TEST_F(Editing, AStreetGetsAJunctionWhereAOneWayStreetGoesOnAsOneOfBothWays) {
+    for (const bool isReverted : {false, true}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{0, 0, -100}, {0, 0, 100}});
+        Draw({{-100, 0, 0}, {100, 0, 0}});
+        Click({0, 0, -60});
+        Do("click \"One way\"");
+        if (isReverted) Do("click \"Should revert direction\"");
+        Click({0, 0, 0});
+        Do("press Delete");
+        Draw({{-17, 0, 0}, {17, 0, 0}});
+        Click({0, 0, 0});
+        const std::vector<TrafficNode*> arms = Picked<RoadSegmentCreator>().Arms();
+        EXPECT_EQ(arms.size(), 4);
+        for (const TrafficNode* arm : arms) {
+            const TrafficNode* end = NeighbourOf(*arm);
+            ASSERT_TRUE(end);
+            EXPECT_EQ(arm->isOneWay, arm->Owner().Position().z < -5);
+            EXPECT_EQ(arm->HasRightLanes(), end->HasLeftLanes());
+            EXPECT_EQ(arm->HasLeftLanes(), end->HasRightLanes());
+        }
+    }
+}
+
 }  // namespace
 }  // namespace city
