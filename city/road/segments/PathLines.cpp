@@ -61,13 +61,23 @@ std::optional<Vec3> FindMeeting(const Vec3& a1, const Vec3& a2, const Vec3& b1, 
     return below && std::abs(point->y - below->y) < Headroom ? point : std::nullopt;
 }
 
-// Whether the point lies where the line meets that of the next segment. At an open end there is none, and what lies before that
-// is driven over.
-static bool IsAtJoint(const PathLine& line, const Vec3& point) {
+// Whether the line begins or ends there, at a node that it shares with the other line, or from which a street leads on to that.
+// At an open end there is none, and what lies before that is driven over.
+static bool IsJointWith(const PathLine& other, const PathLine& line, const Vec3& point) {
     constexpr float Near = 3;  // metres
-    const auto isJoined = [&](const TrafficNode* node) { return line.Source->IsExternal() || (node && EndOfStreet(*node)); };
-    return (Distance(line.Points.front(), point) < Near && isJoined(line.Node)) ||
-           (Distance(line.Points.back(), point) < Near && isJoined(line.Source->connectedTrafficNode.Get()));
+    const auto leadsOn = [](const TrafficNode* node, const TrafficNode* next) {
+        return node && next && (node == next || EndOfStreet(*node) == next || EndOfStreet(*next) == node);
+    };
+    const auto isShared = [&](const TrafficNode* node) {
+        return leadsOn(node, other.Node) || leadsOn(node, other.Source->connectedTrafficNode.Get());
+    };
+    return (Distance(line.Points.front(), point) < Near && isShared(line.Node)) ||
+           (Distance(line.Points.back(), point) < Near && isShared(line.Source->connectedTrafficNode.Get()));
+}
+
+// A third street may lead through the joint of two others, and crosses both.
+static bool MeetAtJoint(const PathLine& one, const PathLine& other, const Vec3& point) {
+    return IsJointWith(other, one, point) || IsJointWith(one, other, point);
 }
 
 // Not below a bridge.
@@ -80,12 +90,10 @@ static std::optional<StreetCrossing> FindStreetCrossing(PathLine& one, PathLine&
                 std::min(a.z, b.z) > std::max(c.z, d.z) + OnTop || std::min(c.z, d.z) > std::max(a.z, b.z) + OnTop)
                 continue;
             const std::optional<Vec3> point = FindMeeting(a, b, c, d);
-            if (point && !IsAtJoint(one, *point) && !IsAtJoint(other, *point))
-                return StreetCrossing{&one, &other, *point, i, j};
+            if (point && !MeetAtJoint(one, other, *point)) return StreetCrossing{&one, &other, *point, i, j};
             // One lies upon the other.
             const Vec3 middle = (a + b) * 0.5f;
-            if (Distance(PathHelper::NearestPoint(c, d, middle), middle) < OnTop && !IsAtJoint(one, middle) &&
-                !IsAtJoint(other, middle))
+            if (Distance(PathHelper::NearestPoint(c, d, middle), middle) < OnTop && !MeetAtJoint(one, other, middle))
                 return StreetCrossing{&one, &other, middle, i, j};
         }
     }

@@ -242,6 +242,19 @@ TEST_F(RoadSegments, AStreetThatEndsJustBehindALaneOfAnotherOneCrossesIt) {
     EXPECT_THAT(crossing.intersects, SizeIs(1));
 }
 
+TEST_F(RoadSegments, AStreetThroughTheJointOfTwoOthersCrossesThem) {
+    RoadSegment &street = Segment({0, 0, 0}), &first = Segment({0, 0, 0}), &next = Segment({0, 0, 0});
+    const Path& lane = Connect(Node(street, {0, 0, -40}, 180), Node(street, {0, 0, 40}, 0));
+    TrafficNode& joint = Node(first, {-1, 0, 0}, 90);
+    Connect(Node(first, {-40, 0, 0}, 270), joint);
+    Connect(Node(next, {1, 0, 0}, 270), Node(next, {40, 0, 0}, 90));
+    roads.ConnectSegments();
+    ASSERT_TRUE(joint.GetAnyPath(/*external=*/true));
+    roads.BakePathData();
+    EXPECT_THAT(lane.intersects, SizeIs(1));
+    EXPECT_TRUE(log.Contains("without a junction"));
+}
+
 TEST_F(RoadSegments, WhatLiesBesideTheRoadsIsBakedToo) {
     SceneObject& city = stage.Create("City");
     SceneObject& network = stage.Create("Network", &city);
