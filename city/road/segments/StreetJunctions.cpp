@@ -1,5 +1,6 @@
 #include "city/road/StreetJunctions.h"
 
+#include "city/road/DrawnEnd.h"
 #include "city/road/LaneRules.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
@@ -39,13 +40,31 @@ struct CutStreet {
     RoadSegmentCreator* Rest = nullptr;   // the segment of the latter, once it is cut
 };
 
+StreetPlan PlanOf(std::vector<Vec3> points, const TrafficNode& end, bool runsBack) {
+    return {.Points = std::move(points),
+            .Lanes = end.laneCount,
+            .LaneWidth = end.laneWidth,
+            .DividerWidth = end.DividerWidth(),
+            .IsOneWay = end.isOneWay,
+            .RunsBack = runsBack};
+}
+
+// Where a drawn street is too short for a junction up to another one, such as a one-way street, that one leads to the junction
+// in its place. None where it has to stay.
+std::optional<Piece> PieceOfNextStreet(const StreetCourse& course, std::vector<Vec3> points, const TrafficNode& end) {
+    const float length = PathHelper::LengthOf(points), rest = PathHelper::LengthOf(course.Points) - length;
+    if (!course.Drawn || course.IsRing || length >= LeastPiece || rest < LeastPiece || IsStop(&end)) return std::nullopt;
+    TrafficNode* next = NextTo(end, *course.Drawn->Owner().GetInParents<RoadParent>());
+    if (!next || IsStop(next) || !DrawnEnd::Of(next) || !AreInLine(end, *next)) return std::nullopt;
+    const bool isFirst = &end == course.First;
+    (isFirst ? points.front() : points.back()) = next->Owner().Position();
+    return Piece{PlanOf(std::move(points), *next, next->isEndOfOneWay != isFirst), next, /*IsGap=*/true};
+}
+
 std::optional<Piece> PieceOf(const StreetCourse& course, std::vector<Vec3> points, TrafficNode& end, bool isOpen) {
-    StreetPlan plan{.Points = std::move(points),
-                    .Lanes = end.laneCount,
-                    .LaneWidth = end.laneWidth,
-                    .DividerWidth = end.DividerWidth(),
-                    .IsOneWay = end.isOneWay,
-                    .RunsBack = course.RunsBack};
+    if (!isOpen)
+        if (std::optional<Piece> next = PieceOfNextStreet(course, points, end)) return next;
+    StreetPlan plan = PlanOf(std::move(points), end, course.RunsBack);
     if (isOpen && plan.Length() < LeastPiece) return std::nullopt;
     const auto* next = course.Drawn ? nullptr : end.Owner().GetInParents<RoadSegmentCreator>();
     const std::optional<Vec3>& junction = &end == course.First ? course.FirstJunction : course.LastJunction;
@@ -64,10 +83,13 @@ CutStreet CutAt(const StreetCourse& course, const Vec3& crossing, size_t stretch
 void Shorten(CutStreet& street) {
     if (!street.Whole.Drawn) return;
     RoadSegmentCreator& drawn = *street.Whole.Drawn;
-    if (!street.Before || !street.Behind) {
-        Piece& left = street.Before ? *street.Before : *street.Behind;
+    const bool hasBefore = street.Before && !street.Before->IsGap, hasBehind = street.Behind && !street.Behind->IsGap;
+    if (!hasBefore || !hasBehind) {
+        Piece& left = hasBefore ? *street.Before : *street.Behind;
+        const int cut = hasBefore ? 1 : 0;
+        drawn.TryToGetNode(cut)->LeaveNeighbour();
         drawn.drawnStreet.SetCustomPath(left.Plan.Points);
-        left.End = drawn.TryToGetNode(street.Before ? 1 : 0);
+        left.End = drawn.TryToGetNode(cut);
         return;
     }
     RoadSegmentCreator& rest = drawn.drawnStreet.SplitInto(street.Before->Plan.Points, street.Behind->Plan.Points);
@@ -266,7 +288,11 @@ JunctionPlan LayJunctionArms(Crossing& crossing, const std::vector<StreetCourse>
     }
     if (HoldsAnotherMeeting(crossing)) return {{}, "the two meet again right beside it"};
     for (const Arm& arm : arms) {
-        const auto third = std::ranges::find_if(streets, [&](const auto& street) { return IsInTheWay(street, crossing, arm); });
+        const TrafficNode* end = PieceBehind(arm, pieces).End;
+        const auto third = std::ranges::find_if(streets, [&](const StreetCourse& street) {
+            const bool isGapBefore = !street.Drawn && (street.First == end || street.Last == end);  // the arm takes its place
+            return !isGapBefore && IsInTheWay(street, crossing, arm);
+        });
         if (third == streets.end()) continue;
         const float needed = Distance(arm.Street->End(arm.ByEnd), crossing.Place) + RoomBeside(arm, *third);
         return {{}, TooNear("a third street is", PathHelper::DistanceTo(third->Points, crossing.Place), needed)};

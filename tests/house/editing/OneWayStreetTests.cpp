@@ -99,13 +99,14 @@ TEST_F(Editing, AJunctionThatIsPlacedOrTurnedLeadsOnAsTheStreetsDoThatItMeets) {
     }
 }
 
-TEST_F(Editing, AStreetGetsAJunctionWhereAOneWayStreetGoesOnAsOneOfBothWays) {
-    for (const bool isReverted : {false, true}) {
+TEST_F(Editing, AJunctionOfAOneWayStreetIsBackOnceTheStreetAcrossIsDrawnAgain) {
+    const Vec3 south(0, 0, -60), west(-60, 0, 0), east(60, 0, 0);
+    for (const auto& [oneWay, isReverted] : {std::pair(south, false), {south, true}, {west, false}, {east, false}}) {
         Open("Mine/New");
         Show({0, 0, 0}, 400);
         Draw({{0, 0, -100}, {0, 0, 100}});
         Draw({{-100, 0, 0}, {100, 0, 0}});
-        Click({0, 0, -60});
+        Click(oneWay);
         Do("click \"One way\"");
         if (isReverted) Do("click \"Should revert direction\"");
         Click({0, 0, 0});
@@ -117,7 +118,7 @@ TEST_F(Editing, AStreetGetsAJunctionWhereAOneWayStreetGoesOnAsOneOfBothWays) {
         for (const TrafficNode* arm : arms) {
             const TrafficNode* end = NeighbourOf(*arm);
             ASSERT_TRUE(end);
-            EXPECT_EQ(arm->isOneWay, arm->Owner().Position().z < -5);
+            EXPECT_EQ(arm->isOneWay, Dot(arm->Owner().Forward(), Normalized(oneWay)) > 0.9f);
             EXPECT_EQ(arm->HasRightLanes(), end->HasLeftLanes());
             EXPECT_EQ(arm->HasLeftLanes(), end->HasRightLanes());
         }
