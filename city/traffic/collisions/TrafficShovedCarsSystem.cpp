@@ -3,6 +3,8 @@
 #include "city/traffic/Braking.h"
 #include "city/traffic/collisions/TrafficCollisionUtils.h"
 #include "city/traffic/route/FollowRoute.h"
+#include "city/traffic/wayround/WayRoundMoves.h"
+#include "city/traffic/wayround/WayRoundSweep.h"
 #include "city/vehicles/CarFootprint.h"
 #include "engine/entities/System.h"
 
@@ -139,17 +141,25 @@ struct TrafficShovedCarsSystem : System {
         });
     }
 
+    // Whether his rear gets there, and he touches nobody on the way: he turns, so his nose and his tail swing out.
+    bool CanBackTo(Entity car, const Vec3& place) const {
+        constexpr float Berth = 0.4f, Farthest = 25;  // metres
+        const SweptGround ground(RehearseBackingUp(Entities(), car, place), Entities().Get<const BoundsComponent>(car).Size);
+        return !allCars_->Cars->Near(place, Farthest, [&](const CarHashEntityComponent& other) {
+            return other.Entity != car && ground.FindTouch(other, Berth).has_value();
+        });
+    }
+
     // For the rear of one who stands in his lane. None also when he stands there as he should.
     std::optional<Vec3> PlaceInLane(Entity car, const LocalTransform& at, const Vec3& size, int lane) const {
-        constexpr float Straight = 2;  // metres that he rolls back as he stands, until he turns into his lane
-        const Vec3 tail = at.Position - at.Forward() * (size.z / 2);
-        if (!IsAslant(*graph_, lane, at.Position, tail) ||
-            !IsFree(*allCars_->Cars, car, at.Position, tail - at.Forward() * Straight, size.x))
-            return std::nullopt;
-        const float rear = graph_->GetDistanceAlong(lane, at.Position) - size.z / 2;
+        if (!IsAslant(*graph_, lane, at.Position, at.Position - at.Forward() * (size.z / 2))) return std::nullopt;
+        const float along = graph_->GetDistanceAlong(lane, at.Position), rear = along - size.z / 2;
+        const Vec3 heading = Flat(graph_->GetPositionOnRoad(lane, along).Direction);
+        const CarsOnWayBack others = FindCarsOnWayBack(Entities(), *allCars_->Cars, car, heading);
+        if (others.IsSomebodyMoving) return std::nullopt;
         for (const float back : {8.0f, 6.0f, 4.0f}) {
             const Vec3 place = graph_->GetPositionOnRoad(lane, rear - back).Position;
-            if (back < rear && IsFree(*allCars_->Cars, car, at.Position, place, size.x)) return place;
+            if (back < rear && CanBackTo(car, place)) return place;
         }
         return std::nullopt;
     }
@@ -171,13 +181,13 @@ struct TrafficShovedCarsSystem : System {
                 const Vec3 place = onLane(here - back);
                 const bool isBehind = Dot(place - at.Position, at.Forward()) < -size.z / 2;
                 const bool isClear = !goesFar || isFree(place, onLane(here - back - Clear));
-                if (isBehind && isClear && isFree(at.Position, place)) return place;
+                if (isBehind && isClear && CanBackTo(car, place)) return place;
             }
             if (meetsDriver) return std::nullopt;
         }
         const Vec3 place = at.Position - at.Forward() * (size.z / 2 + ToTurn);
-        return MetresBeside(*graph_, lane, at.Position) < Farthest && isFree(at.Position, place) ? std::optional(place)
-                                                                                                 : std::nullopt;
+        return MetresBeside(*graph_, lane, at.Position) < Farthest && CanBackTo(car, place) ? std::optional(place)
+                                                                                            : std::nullopt;
     }
 };
 SYSTEM(TrafficShovedCarsSystem).In<SimulationGroup>().After<TrafficSimulationGroup, TrafficAvoidanceSystem>();

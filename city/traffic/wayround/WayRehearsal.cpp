@@ -10,28 +10,38 @@ namespace city {
 namespace {
 
 constexpr float Seconds = 0.02f;  // a fixed step
+constexpr float StepBack = 0.3f;  // metres
+
+struct Pace {
+    float Throttle = 1;  // -1: it backs up
+    float StepSeconds = Seconds;
+};
 
 // As TrafficMovement leads a car without springs.
 class SimpleRehearsal {
 public:
-    SimpleRehearsal(const EntityManager& entities, Entity car, const Vec3& heading)
+    SimpleRehearsal(const EntityManager& entities, Entity car, const Vec3& heading, const Pace& pace = {})
         : settings_(entities.Get<const TrafficSettingsComponent>(car)),
           type_(entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->SimplePhysicsType),
           rotationSpeed_(entities.Get<const TrafficRotationSpeedComponent>(car).Value),
           mover_(IsLiveBody(entities.TryGet<const PhysicsWorldIndex>(car)) ? TrafficMovement::Mover::Body
                                                                            : TrafficMovement::Mover::Transform),
-          velocity_{heading * PaceBesideOthers},
+          pace_(pace),
+          speed_{.Value = PaceBesideOthers * pace.Throttle, .CurrentLimit = PaceBesideOthers},
+          velocity_{heading * (PaceBesideOthers * pace.Throttle)},
           movement_(entities.Get<const TrafficMovementComponent>(car)) {}
 
-    void Step(const TrafficWayRoundComponent& way, LocalTransform& at) {
+    void Step(const TrafficWayRoundComponent& way, LocalTransform& at) { Step(way.Points[way.Next], at); }
+    void Step(const Vec3& point, LocalTransform& at) {
         TrafficMovement::Plan({.Settings = settings_,
                                .At = at,
-                               .Throttle = 1,
-                               .WayPoint = way.Points[way.Next],
+                               .Throttle = pace_.Throttle,
+                               .WayPoint = point,
                                .RotationSpeed = rotationSpeed_,
-                               .MovedBy = mover_},
-                              type_, Seconds, speed_, velocity_, movement_);
-        at.Position += Flat(velocity_.Value) * Seconds;
+                               .MovedBy = mover_,
+                               .IsToReverse = pace_.Throttle < 0},
+                              type_, pace_.StepSeconds, speed_, velocity_, movement_);
+        at.Position += Flat(velocity_.Value) * pace_.StepSeconds;
         at.Rotation = movement_.CurrentCalculatedRotation;
     }
 
@@ -40,7 +50,8 @@ private:
     const SimplePhysicsSimulationType type_;
     const float rotationSpeed_;
     const TrafficMovement::Mover mover_;
-    SpeedComponent speed_{.Value = PaceBesideOthers, .CurrentLimit = PaceBesideOthers};
+    const Pace pace_;
+    SpeedComponent speed_;
     VelocityComponent velocity_;
     TrafficMovementComponent movement_;
 };
@@ -81,6 +92,28 @@ private:
     TrafficPathComponent path_;
     const float length_;
     const bool isHull_;
+};
+
+// Backwards to a point beside its route. Its wheels take a moment to turn.
+class SprungBackingUp {
+public:
+    SprungBackingUp(const EntityManager& entities, Entity car)
+        : settings_(entities.Get<const TrafficSettingsComponent>(car)),
+          wheelBase_(entities.Get<const BoundsComponent>(car).Size.z * 0.55f) {}
+
+    void Step(const Vec3& place, LocalTransform& at) {
+        constexpr float Turned = 0.35f;  // in each step, of the way to the wanted angle
+        const Vec3 way = NormalizedSafe(Flat(place - at.Position));
+        angle_ = Lerp(angle_, TrafficMovement::SteerTowards(settings_, at.Forward(), way, /*direction=*/-1), Turned);
+        const Vec3 rearAxle = at.Position - at.Forward() * (wheelBase_ / 2 + StepBack);
+        at.Rotation = AngleAxis(-std::tan(angle_) * StepBack / wheelBase_ * RadiansToDegrees, Up) * at.Rotation;
+        at.Position = rearAxle + at.Forward() * (wheelBase_ / 2);
+    }
+
+private:
+    const TrafficSettingsComponent& settings_;
+    const float wheelBase_;
+    float angle_ = 0;
 };
 
 bool RollsOnSprings(const EntityManager& entities, Entity car) {
@@ -127,6 +160,25 @@ std::vector<LocalTransform> RehearseWay(const WayRoundRoad& road, Entity car, co
     const LocalTransform& at = road.At(car);
     if (RollsOnSprings(road.Entities, car)) return Rehearse(road, at, way, SprungRehearsal(road, car));
     return Rehearse(road, at, way, SimpleRehearsal(road.Entities, car, at.Forward()));
+}
+
+static std::vector<LocalTransform> RehearseBackingUp(LocalTransform at, float length, const Vec3& place, auto&& driver) {
+    constexpr float Farthest = 25;  // metres
+    std::vector<LocalTransform> poses{at};
+    const auto isThere = [&] { return Dot(place - (at.Position - at.Forward() * (length / 2)), at.Forward()) > 0; };
+    for (float driven = 0; driven < Farthest && !isThere(); driven += StepBack) {
+        driver.Step(place, at);
+        poses.push_back(at);
+    }
+    return poses;
+}
+
+std::vector<LocalTransform> RehearseBackingUp(const EntityManager& entities, Entity car, const Vec3& place) {
+    const auto& at = entities.Get<const LocalTransform>(car);
+    const float length = entities.Get<const BoundsComponent>(car).Size.z;
+    if (RollsOnSprings(entities, car)) return RehearseBackingUp(at, length, place, SprungBackingUp(entities, car));
+    const Pace pace{.Throttle = -1, .StepSeconds = StepBack / PaceBesideOthers};
+    return RehearseBackingUp(at, length, place, SimpleRehearsal(entities, car, at.Forward(), pace));
 }
 
 }  // namespace city

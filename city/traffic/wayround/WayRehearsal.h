@@ -19,5 +19,7 @@ struct LongWay {
 // Where a car will be on its way round something, every few decimetres until it is back in its lane. Its middle cuts the
 // corners, and its tail swings out.
 std::vector<LocalTransform> RehearseWay(const WayRoundRoad& road, Entity car, const LongWay& way);
+// The same while it backs up, until its rear is there. Its nose swings out.
+std::vector<LocalTransform> RehearseBackingUp(const EntityManager& entities, Entity car, const Vec3& place);
 
 }  // namespace city

@@ -87,24 +87,18 @@ static Vec3 DirectionOfLane(const WayRoundRoad& road, Entity car) {
     return Flat(road.Graph.GetPositionOnRoad(own, road.Graph.GetDistanceAlong(own, road.At(car).Position)).Direction);
 }
 
-// The cars on the ground that a car needs to back up.
-struct CarsOnWayBack {
-    const CarHashEntityComponent* Next = nullptr;
-    float Gap = EndlessRoom;        // up to that one
-    bool IsSomebodyMoving = false;  // he may be coming up, or turning out
-};
-static CarsOnWayBack FindCarsOnWayBack(const WayRoundRoad& road, Entity car) {
+CarsOnWayBack FindCarsOnWayBack(const EntityManager& entities, const CarGrid& cars, Entity car, const Vec3& lane) {
     constexpr float Sight = 20;  // metres
-    const LocalTransform at = road.At(car);
-    const Vec3 size = road.SizeOf(car), rear = at.Position - at.Forward() * (size.z / 2);
+    const auto& at = entities.Get<const LocalTransform>(car);
+    const Vec3 size = entities.Get<const BoundsComponent>(car).Size, rear = at.Position - at.Forward() * (size.z / 2);
     CarsOnWayBack found;
     // Whoever stands aslant turns back into his lane, so it is not enough to look straight back.
-    for (const Vec3& ahead : {at.Forward(), DirectionOfLane(road, car)}) {
+    for (const Vec3& ahead : {at.Forward(), lane}) {
         const Vec3 back = ahead * -Sight;
-        VisitCarsOn(road.AllCars, {rear + back * 0.5f, Cross(Up, ahead) * (size.x / 2), back * 0.5f}, [&](const auto& other) {
+        VisitCarsOn(cars, {rear + back * 0.5f, Cross(Up, ahead) * (size.x / 2), back * 0.5f}, [&](const auto& other) {
             if (other.Entity == car) return false;
-            const auto* speed = road.Entities.TryGet<const SpeedComponent>(other.Entity);
-            const bool hasSetOut = road.Entities.IsOn<TrafficChangingLaneEventTag>(other.Entity);
+            const auto* speed = entities.TryGet<const SpeedComponent>(other.Entity);
+            const bool hasSetOut = entities.IsOn<TrafficChangingLaneEventTag>(other.Entity);
             found.IsSomebodyMoving |= hasSetOut || (speed && !HasStopped(speed->Value));
             const float gap = Dot(rear - other.Position, ahead) - other.BoundsSize.z / 2;
             if (gap < found.Gap) found.Gap = gap, found.Next = &other;
@@ -122,7 +116,7 @@ bool BackUp(const WayRoundRoad& road, Entity car, float metres) {
     EntityManager& entities = road.Entities;
     if (!MaySetOut(entities, car) || !entities.Has<TrafficAvoidanceComponent>(car) || !road.HasStopped(car)) return false;
     const RoadBehind roadBehind = FindRoadBehind(road, car);
-    const auto [behind, gap, isSomebodyMoving] = FindCarsOnWayBack(road, car);
+    const auto [behind, gap, isSomebodyMoving] = FindCarsOnWayBack(entities, road.AllCars, car, DirectionOfLane(road, car));
     if (roadBehind.Metres < metres || isSomebodyMoving) return false;
     if (behind) {
         // In a larger gap, the one behind would move up again.

@@ -7,13 +7,15 @@
 
 namespace city {
 
-SweptGround::SweptGround(const WayRoundRoad& road, Entity car, const LongWay& way)
-    : poses_(RehearseWay(road, car, way)), size_(road.SizeOf(car)) {
+SweptGround::SweptGround(std::vector<LocalTransform> poses, const Vec3& size) : poses_(std::move(poses)), size_(size) {
     for (const LocalTransform& pose : poses_) {
         low_ = glm::min(low_, pose.Position - size_.z / 2);
         high_ = glm::max(high_, pose.Position + size_.z / 2);
     }
 }
+
+SweptGround::SweptGround(const WayRoundRoad& road, Entity car, const LongWay& way)
+    : SweptGround(RehearseWay(road, car, way), road.SizeOf(car)) {}
 
 std::optional<float> SweptGround::FindTouch(const CarHashEntityComponent& other, float berth) const {
     constexpr float Least = 0.01f;

@@ -7,6 +7,7 @@ namespace city {
 
 class SweptGround {
 public:
+    SweptGround(std::vector<LocalTransform> poses, const Vec3& size);  // see WayRehearsal.h
     SweptGround(const WayRoundRoad& road, Entity car, const LongWay& way);
 
     // Whether the car is where it was then.

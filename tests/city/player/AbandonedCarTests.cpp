@@ -414,23 +414,31 @@ TEST(PlayerCars, LeftBetweenTwoLanesArePassedAtTheKerb) {
     EXPECT_EQ(scene.Figures().Overlaps, 0);
 }
 
-// Cars stand on both lanes. If he backed up to straighten his own, he would touch the lorry behind him in the next lane.
+// Cars stand on both lanes. If he backed up to straighten his own, he would touch the one behind him in the next lane.
 TEST(PlayerCars, LeftBeforeOneWhoWasTurnedInHisLaneLetHimWaitAslant) {
-    LeftCarScene scene(WorldSimulationType::HybridScene, 0, 2);
-    const int inner = scene.FindPath([&](int path) {
-        const PathData& data = scene.Graph.GetPathData(path);
-        return data.PathLength > 80 && data.HasOncomingLane() && data.HoldsQueue() && data.ParallelCount > 0;
-    });
-    const int outer = scene.Graph.GetParallelPaths(inner).front();
-    const PositionOnRoad at = scene.Graph.GetPositionOnRoad(inner, 60), behind = scene.Graph.GetPositionOnRoad(inner, 52);
-    scene.LeaveCar(at);
-    scene.PutAt(scene.Beside(at, 16));
-    const Entity car = scene.SendCar(inner, 52), lorry = scene.SendCar(outer, 44.3f);
-    PutCar(scene.Entities(), car, {scene.Beside(behind, 0.56f), LookRotation(AngleAxis(-18.6f, Up) * behind.Direction)});
-    scene.MakeLong(lorry, 8.4f);
-    for (const Entity standing : {lorry, scene.SendCar(outer, 55.5f)}) scene.SetTopSpeed(standing, 0);
-    scene.City.Run(10);
-    EXPECT_EQ(scene.Figures().Overlaps, 0);
+    const struct {
+        float Aside, Degrees;  // how he stands: metres and an angle from his lane
+        float Other;           // that one's place along the street
+        float Length = 0;      // of that one; 0: as it is
+    } cases[] = {{0.56f, -18.6f, 44.3f, 8.4f}, {0, -38, 46}, {1.4f, -19, 48}};
+    for (const auto& [aside, degrees, place, length] : cases) {
+        SCOPED_TRACE(degrees);
+        LeftCarScene scene(WorldSimulationType::HybridScene, 0, 2);
+        const int inner = scene.FindPath([&](int path) {
+            const PathData& data = scene.Graph.GetPathData(path);
+            return data.PathLength > 80 && data.HasOncomingLane() && data.HoldsQueue() && data.ParallelCount > 0;
+        });
+        const int outer = scene.Graph.GetParallelPaths(inner).front();
+        const PositionOnRoad at = scene.Graph.GetPositionOnRoad(inner, 60), behind = scene.Graph.GetPositionOnRoad(inner, 52);
+        scene.LeaveCar(at);
+        scene.PutAt(scene.Beside(at, 16));
+        const Entity car = scene.SendCar(inner, 52), other = scene.SendCar(outer, place);
+        PutCar(scene.Entities(), car, {scene.Beside(behind, aside), LookRotation(AngleAxis(degrees, Up) * behind.Direction)});
+        if (length > 0) scene.MakeLong(other, length);
+        for (const Entity standing : {other, scene.SendCar(outer, 55.5f)}) scene.SetTopSpeed(standing, 0);
+        scene.City.Run(10);
+        EXPECT_EQ(scene.Figures().Overlaps, 0);
+    }
 }
 
 // A lorry does not fit between them and the kerb.
