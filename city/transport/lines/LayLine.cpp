@@ -306,7 +306,9 @@ void TrafficRoute::MoveWaymarks() {
         const auto isThere = [&](const Vec3& place) { return Distance(place, moved.Position) < Same; };
         const bool isBeyondEnd = isThere(street->StartPosition()) || isThere(street->EndPosition());
         const bool wasCut = isBeyondEnd && PathAt(*this, mark, Same);  // another part of the street lies there
-        if (!isThere(mark.Position) && !wasCut) mark = moved;
+        if (isThere(mark.Position) || wasCut) continue;
+        mark.Position = moved.Position;  // but it keeps its place in the route, by which the streets are put in order
+        mark.Direction = moved.Direction;
     }
 }
 

@@ -150,6 +150,23 @@ TEST_F(Editing, ALineGoesWhereItsJunctionIsDragged) {
     EXPECT_NEAR(line()->waymarks.at(0).Position.z, -2, 0.5f);
 }
 
+TEST_F(Editing, ALineKeepsItsWayWhenTheJunctionBehindAStopIsDragged) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 420);
+    Click({-62, 0, -2});
+    Do("click \"Add a stop here\"\npress Escape\npress Escape");
+    Click({-126, 0, 62});
+    Do("click \"Line from here\"");
+    Click({2, 0, 62});  // round the corner from the stop
+    Do("click \"Done\"");
+    EXPECT_TRUE(log.Contains("1 stop"));
+    const auto& line = *stage->FindFirst<TrafficPublicRoute>();
+    const float metres = line.Length();
+    Drag({0, 0, 0}, {30, 0, 0});
+    EXPECT_NEAR(line.Length(), metres, 50);
+    EXPECT_FALSE(log.Contains("goes another way now"));
+}
+
 TEST_F(Editing, ALineStaysInItsStreetsAndOffARailway) {
     Open("Mine/New");
     Show({0, 0, 0}, 420);
