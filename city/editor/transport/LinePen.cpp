@@ -207,8 +207,12 @@ void LinesInChange::Tell(const Line& before) {
     const TrafficPublicRoute& line = *before.Route;
     const std::string stops = InStops(StopsOf(line));
     if (before.GoesRound()) {
-        Log::Warning("{} goes another way now: {:.0f} m instead of {:.0f} m, {}{}.", PathInScene(line), line.Length(),
-                     before.Length, stops, StopsOf(line) == before.Stops ? "" : fmt::format(" instead of {}", before.Stops));
+        const auto insteadOf = [](auto now, auto was, std::string_view unit) {
+            return now == was ? "" : fmt::format(" instead of {}{}", was, unit);
+        };
+        Log::Warning("{} goes another way now: {:.0f} m{}, {}{}.", PathInScene(line), line.Length(),
+                     insteadOf(std::round(line.Length()), std::round(before.Length), " m"), stops,
+                     insteadOf(StopsOf(line), before.Stops, ""));
     } else {
         Log::Information("{}{}: {:.0f} m, {}", line.Name(), before.Paths.empty() ? " runs again" : "", line.Length(), stops);
     }
