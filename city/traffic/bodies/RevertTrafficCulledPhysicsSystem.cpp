@@ -1,5 +1,7 @@
 #include "city/core/CullPhysics.h"
 #include "city/core/Groups.h"
+#include "city/ground/CityLayout.h"
+#include "city/ground/Components.h"
 #include "city/traffic/bodies/SprungDriving.h"
 #include "engine/entities/System.h"
 
@@ -41,13 +43,18 @@ bool IsLongInBend(const EntityManager& entities, const PathGraph& graph, Entity 
 struct RevertTrafficCulledPhysicsSystem : System {
     BodiesToRevert<On<TrafficTag, CustomCullPhysicsTag>> cars_;
     MaybeSingleton<PathGraph> graph_;
+    MaybeSetting<CityLayoutReference> city_;
 
     void OnUpdate() override {
         EntityManager& entities = Entities();
         for (const Entity car : cars_.Snapshot()) {
             if (graph_ && IsLongInBend(entities, *graph_, car, Time().Delta)) continue;
-            LiftOntoPath(entities.Edit<LocalTransform>(car), entities.Get<TrafficPathComponent>(car),
-                         entities.Get<TrafficSettingsComponent>(car).OffsetY);
+            LocalTransform& at = entities.Edit<LocalTransform>(car);
+            if (city_ && city_->Terrain) {  // there, one has seen it on its wheels
+                const LocalToWorld& seen = entities.Get<LocalToWorld>(car);
+                at = {seen.Position, seen.Rotation, at.Scale};
+            } else
+                LiftOntoPath(at, entities.Get<TrafficPathComponent>(car), entities.Get<TrafficSettingsComponent>(car).OffsetY);
             VehiclePhysics::Restart(entities, car, static_cast<float>(Time().Elapsed));
             RevertBody(entities, car);
         }
