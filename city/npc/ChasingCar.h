@@ -104,6 +104,7 @@ private:
     bool IsNearEnough() const;
     void Brake();
     void Stop();
+    void FileWithCrew();
     void FileAmongCars();
     bool HasLostTarget();
 

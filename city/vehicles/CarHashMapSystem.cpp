@@ -11,8 +11,8 @@ namespace city {
 
 // Files every car, driven, parked or wrecked.
 struct CarHashMapSystem : System {
-    Query<On<CarTag>, const BoundsComponent, const LocalToWorld, Maybe<const CarModelComponent>, Maybe<const VelocityComponent>,
-          Maybe<const HealthComponent>, Maybe<const FactionTypeComponent>>
+    Query<Any<CarTag, CrewedCarTag>, const BoundsComponent, const LocalToWorld, Maybe<const CarModelComponent>,
+          Maybe<const VelocityComponent>, Maybe<const HealthComponent>, Maybe<const FactionTypeComponent>>
         cars_;
     std::vector<CarHashEntityComponent> found_;
     CarGrid grid_;
@@ -32,14 +32,13 @@ struct CarHashMapSystem : System {
                                        .Rotation = place.Rotation,
                                        .BoundsSize = bounds.Size,
                                        .Velocity = velocity ? velocity->Value : Zero,
-                                       // The hull of a police car keeps its health.
-                                       .Health = health                        ? health->Value
-                                                 : IsDead(Entities(), at.Self) ? 0
-                                                                               : -1,
+                                       .Health = health ? health->Value : HealthOfHull(at.Self),
                                        .FactionType = faction ? SideOf(at.Self, *faction) : FactionType::All};
         });
         grid_.File(found_);
     }
+    // The hull of a police car keeps its health, and takes the shots while it has a crew.
+    int HealthOfHull(Entity car) const { return IsDead(Entities(), car) || Entities().Has<CrewedCarTag>(car) ? 0 : -1; }
     // A car that the player has left is anybody's: his bullets no longer pass through it.
     FactionType SideOf(Entity car, const FactionTypeComponent& faction) const {
         return faction.Value == FactionType::Player && !Entities().Has<PlayerTag>(car) ? FactionType::All : faction.Value;

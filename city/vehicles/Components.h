@@ -17,6 +17,8 @@ FLAGS(FactionType);
 enum class CarType : int32_t { None, Player, Police, Mafia, Traffic };
 
 struct CarTag {};
+// A police car with its crew: others keep out of its way as of any car's, but its hull takes the shots, and nobody can take it.
+struct CrewedCarTag {};
 // Others steer around it.
 struct ObstacleTag {};
 struct HasDriverTag {};
@@ -194,7 +196,7 @@ struct CarHashEntityComponent {
     Quat Rotation = Identity;
     Vec3 BoundsSize{0, 0, 0};
     Vec3 Velocity{0, 0, 0};
-    int Health = -1;
+    int Health = -1;  // 0: bullets and thieves pass it by
     city::FactionType FactionType = FactionType::All;
 };
 

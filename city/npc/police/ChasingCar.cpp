@@ -208,6 +208,7 @@ bool ChasingCarBehaviour::IsShakenOff() const {
 }
 
 void ChasingCarBehaviour::OnFrame() {
+    if (!hasLostCrew_) FileWithCrew();
     if (!shootTargetProvider_ || !shootTargetProvider_->HasTarget()) return SetGasInput(0);
     distanceToTarget_ = Distance(Owner().Position(), shootTargetProvider_->GetTarget());
     if (HasLostTarget() && !std::exchange(outOfTargetRangeNotified_, true)) {
@@ -232,6 +233,19 @@ void ChasingCarBehaviour::OnFrame() {
     }
 }
 
+// So nobody walks through it, and it runs over whom it hits.
+void ChasingCarBehaviour::FileWithCrew() {
+    const Entity car = EntityOf(Owner());
+    const auto* box = Owner().Get<BoxCollider>();
+    if (!car || !box) return;
+    EntityManager& entities = DefaultWorldUtils::EntityManager();
+    if (!entities.Has<CrewedCarTag>(car)) {
+        entities.Add(car, ComponentSet::Of<CrewedCarTag, VelocityComponent>());
+        entities.Add(car, BoundsComponent{box->Size(), box->Center()});
+    }
+    entities.Set(car, VelocityComponent{rb ? rb->Velocity() : Zero});
+}
+
 // Nobody drives it any more. So the traffic gets round it, and a player can take it unless it is a wreck.
 void ChasingCarBehaviour::FileAmongCars() {
     const Entity car = EntityOf(Owner());
@@ -239,6 +253,7 @@ void ChasingCarBehaviour::FileAmongCars() {
     if (!car || !box) return;
     EntityManager& entities = DefaultWorldUtils::EntityManager();
     entities.Remove<HasDriverTag>(car);
+    entities.Remove<CrewedCarTag>(car);
     entities.Add(car, ComponentSet::Of<CarTag, VelocityComponent>());
     entities.Add(car, CarTypeComponent{CarType::Police});
     entities.Add(car, BoundsComponent{box->Size(), box->Center()});

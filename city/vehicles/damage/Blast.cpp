@@ -60,7 +60,8 @@ void HurtByBlast(EntityManager& entities, const Vec3& blast, Entity burst) {
     if (const auto* map = entities.TrySingle<CarHashMap>()) {
         map->Cars->Near(blast, Farthest, [&](const CarHashEntityComponent& car) {
             const Vec3 place = NearestPlace(car.Position, car.Rotation, car.BoundsSize.z, blast);
-            if (car.Entity != burst) victims.push_back({car.Entity, place, MostToCars});
+            if (car.Entity != burst && !entities.Has<CrewedCarTag>(car.Entity))
+                victims.push_back({car.Entity, place, MostToCars});
             return false;
         });
     }

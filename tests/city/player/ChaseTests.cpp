@@ -4,6 +4,7 @@
 #include "city/ground/Components.h"
 #include "city/npc/CarVfx.h"
 #include "city/npc/ChaserController.h"
+#include "city/pedestrians/Components.h"
 #include "city/pedestrians/LocalAvoidance.h"
 #include "city/player/Components.h"
 #include "city/player/GameplayScreen.h"
@@ -40,10 +41,10 @@ class Chase {
 public:
     CityRun City;
 
-    explicit Chase(PlayerControllerType controller = PlayerControllerType::BuiltIn, int cars = 10)
-        : City("Scenes/CityChase", [controller, cars](CityPlan& plan) {
+    explicit Chase(PlayerControllerType controller = PlayerControllerType::BuiltIn, int cars = 10, int people = 0)
+        : City("Scenes/CityChase", [controller, cars, people](CityPlan& plan) {
               plan.Cars = cars;
-              plan.People = 0;
+              plan.People = people;
               dynamic_cast<GeneralSettingData&>(*plan.settings).playerControllerType = controller;
           }) {
         PlayerSession::Forget();
@@ -148,6 +149,27 @@ TEST(Chase, BringsThreeCarsThatStopAtAStandingPlayer) {
     };
     const int lostBefore = loseHealth(90), lost = loseHealth(-90);
     EXPECT_TRUE(lost > 0 && lost < lostBefore / 2) << "who doesn't see them is hurt less: " << lost << ", " << lostBefore;
+}
+
+TEST(Chase, RunsOverPassersByInItsWay) {
+    Chase chase(PlayerControllerType::BuiltIn, /*cars=*/0, /*people=*/100);
+    ASSERT_TRUE(chase.Start());
+    chase.Police().StartChase();
+    const auto isFast = [](const Ref<ChasingCarBehaviour>& car) { return car && Length(car->rb->Velocity()) > 8; };
+    for (int frame = 0; frame < 1200 && std::ranges::none_of(chase.Cars(), isFast); ++frame) chase.City.Frame();
+    const auto cars = chase.Cars();
+    const auto car = std::ranges::find_if(cars, isFast);
+    ASSERT_NE(car, cars.end());
+    EntityManager& entities = chase.City.Entities();
+    std::vector<Entity> people = Query<On<PedestrianMovementSettings, AliveTag, LocalTransform>>(entities).Snapshot();
+    ASSERT_GE(people.size(), 5u);
+    people.resize(5);
+    const SceneObject& hull = (*car)->Owner();
+    for (float ahead = 3; const Entity one : people)
+        entities.Edit<LocalTransform>(one).Position = hull.Position() + hull.Forward() * (ahead += 1);
+    chase.City.Run(1.5);
+    EXPECT_EQ(std::ranges::count_if(people, [&](Entity one) { return entities.Exists(one) && entities.IsOn<AliveTag>(one); }),
+              0);
 }
 
 TEST(Chase, LeavesWhoStandsInHisCarTimeToGetOutOfIt) {
