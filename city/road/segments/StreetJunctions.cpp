@@ -52,12 +52,16 @@ StreetPlan PlanOf(std::vector<Vec3> points, const TrafficNode& end, bool runsBac
 // Where a drawn street is too short for a junction up to another one, such as a one-way street, that one leads to the junction
 // in its place. None where it has to stay.
 std::optional<Piece> PieceOfNextStreet(const StreetCourse& course, std::vector<Vec3> points, const TrafficNode& end) {
+    constexpr float InLine = 0.99f;  // a cosine
     const float length = PathHelper::LengthOf(points), rest = PathHelper::LengthOf(course.Points) - length;
     if (!course.Drawn || course.IsRing || length >= LeastPiece || rest < LeastPiece || IsStop(&end)) return std::nullopt;
-    TrafficNode* next = NextTo(end, *course.Drawn->Owner().GetInParents<RoadParent>());
-    if (!next || IsStop(next) || !DrawnEnd::Of(next) || !AreInLine(end, *next)) return std::nullopt;
     const bool isFirst = &end == course.First;
-    (isFirst ? points.front() : points.back()) = next->Owner().Position();
+    if (isFirst ? course.FirstJunction : course.LastJunction) return std::nullopt;
+    TrafficNode* next = NextTo(end, *course.Drawn->Owner().GetInParents<RoadParent>());
+    if (!next || IsStop(next) || !DrawnEnd::Of(next)) return std::nullopt;
+    const Vec3 place = next->Owner().Position(), crossing = isFirst ? points.back() : points.front();
+    if (Dot(NormalizedSafe(Flat(crossing - place)), next->Owner().Forward()) < InLine) return std::nullopt;
+    (isFirst ? points.front() : points.back()) = place;
     return Piece{PlanOf(std::move(points), *next, next->isEndOfOneWay != isFirst), next, /*IsGap=*/true};
 }
 
@@ -290,8 +294,8 @@ JunctionPlan LayJunctionArms(Crossing& crossing, const std::vector<StreetCourse>
     for (const Arm& arm : arms) {
         const TrafficNode* end = PieceBehind(arm, pieces).End;
         const auto third = std::ranges::find_if(streets, [&](const StreetCourse& street) {
-            const bool isGapBefore = !street.Drawn && (street.First == end || street.Last == end);  // the arm takes its place
-            return !isGapBefore && IsInTheWay(street, crossing, arm);
+            const bool leadsHere = street.First == end || street.Last == end;
+            return !leadsHere && IsInTheWay(street, crossing, arm);
         });
         if (third == streets.end()) continue;
         const float needed = Distance(arm.Street->End(arm.ByEnd), crossing.Place) + RoomBeside(arm, *third);

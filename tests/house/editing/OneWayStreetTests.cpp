@@ -100,18 +100,18 @@ TEST_F(Editing, AJunctionThatIsPlacedOrTurnedLeadsOnAsTheStreetsDoThatItMeets) {
 }
 
 TEST_F(Editing, AJunctionOfAOneWayStreetIsBackOnceTheStreetAcrossIsDrawnAgain) {
-    const Vec3 south(0, 0, -60), west(-60, 0, 0), east(60, 0, 0);
+    const Vec3 south(-24, 0, -60), west(-60, 0, 0), east(60, 0, 0);
     for (const auto& [oneWay, isReverted] : {std::pair(south, false), {south, true}, {west, false}, {east, false}}) {
         Open("Mine/New");
         Show({0, 0, 0}, 400);
-        Draw({{0, 0, -100}, {0, 0, 100}});
+        Draw({{-40, 0, -100}, {40, 0, 100}});
         Draw({{-100, 0, 0}, {100, 0, 0}});
         Click(oneWay);
         Do("click \"One way\"");
         if (isReverted) Do("click \"Should revert direction\"");
         Click({0, 0, 0});
         Do("press Delete");
-        Draw({{-17, 0, 0}, {17, 0, 0}});
+        Draw({{-19, 0, 0}, {19, 0, 0}});
         Click({0, 0, 0});
         const std::vector<TrafficNode*> arms = Picked<RoadSegmentCreator>().Arms();
         EXPECT_EQ(arms.size(), 4);
@@ -123,6 +123,17 @@ TEST_F(Editing, AJunctionOfAOneWayStreetIsBackOnceTheStreetAcrossIsDrawnAgain) {
             EXPECT_EQ(arm->HasLeftLanes(), end->HasRightLanes());
         }
     }
+}
+
+TEST_F(Editing, AStreetBetweenTwoOthersIsRefusedWhereItsOwnJunctionsLieTooNear) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 500);
+    for (const float x : {22.0f, 0.0f}) Draw({{x, 0, -100}, {x, 0, 100}});
+    Draw({{-160, 0, 0}, {-70, 0, 0}});
+    Draw({{100, 0, 0}, {170, 0, 0}});
+    Do("click \"One way\"");
+    Draw({{-70, 0, 0}, {100, 0, 0}});
+    EXPECT_TRUE(log.Contains("another junction is too near (22 m"));
 }
 
 }  // namespace
