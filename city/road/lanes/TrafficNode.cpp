@@ -1,5 +1,6 @@
 #include "city/road/TrafficNode.h"
 
+#include "city/road/DrawnEnd.h"
 #include "city/road/LaneRules.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
@@ -359,8 +360,10 @@ void TrafficNode::ConnectSegments(const AutoConnectionSettings& settings) {
 
     if (present && present->connectedTrafficNode != facing) DisconnectCrosswalks(*this, *present);
     const TrafficNode* endBefore = present ? present->connectedTrafficNode.Get() : nullptr;
+    // The gap between two drawn streets was like both of them. What comes in its place has nothing of the other one.
+    const bool wasGap = endBefore && endBefore != facing && DrawnEnd::Of(this) && DrawnEnd::Of(endBefore);
     const std::optional<LaneRules> ofGap = endBefore == facing ? std::nullopt : LaneRules::OfGap(*this, *facing);
-    const LaneRules rules = ofGap ? *ofGap : LaneRules(*this, endBefore ? *endBefore : *facing);
+    const LaneRules rules = ofGap ? *ofGap : LaneRules(*this, endBefore && !wasGap ? *endBefore : *facing);
     std::vector<LaneArray> old = std::exchange(externalLanes, {});
     for (int i = 0; i < std::max(laneCount, facing->laneCount); ++i) {
         Path& path = GetStage().Copy(*pathPrefab);
@@ -372,7 +375,8 @@ void TrafficNode::ConnectSegments(const AutoConnectionSettings& settings) {
             for (size_t i = 1; i + 1 < path.wayPoints.size(); ++i) path.wayPoints[i]->spawnNode = true;
         }
         rules.GiveTo(path, /*isForward=*/true);
-        const bool replaces = !ofGap && lane < static_cast<int>(old.size()) && !old[lane].paths.empty() && old[lane].paths[0];
+        const bool replaces =
+            !ofGap && !wasGap && lane < static_cast<int>(old.size()) && !old[lane].paths.empty() && old[lane].paths[0];
         if (replaces) TakeOver(path, *old[lane].paths[0]);
         BendToNeighbour(path, PathHelper::ControlPoints(path));
     }

@@ -343,7 +343,8 @@ bool LayJunction(Crossing& crossing, const std::vector<StreetCourse>& streets, R
         arm.continuesStreet = joined && (&piece == &*joined->Before || &piece == &*joined->Behind);
         roads.Join(arm, *piece.End);
     }
-    if (!other.Drawn) {  // its lanes were laid anew on either side
+    const bool isGap = DrawnEnd::Of(other.First) && DrawnEnd::Of(other.Last);  // it was only like the streets beside it
+    if (!other.Drawn && !isGap) {                                              // its lanes were laid anew on either side
         rules.GiveTo({other.First, NeighbourOf(*other.First)});
         rules.GiveTo({NeighbourOf(*other.Last), other.Last});
     }

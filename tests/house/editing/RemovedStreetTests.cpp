@@ -433,6 +433,38 @@ TEST_F(Editing, WhatJoinsTwoHalvesIsAsClosedAndAsSlowAsEitherOfThem) {
     }
 }
 
+TEST_F(Editing, EachHalfHasItsOwnRulesAgainOnceTheirCrossingIsBack) {
+    for (const bool isPlaced : {false, true}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-110, 0, 0}, {110, 0, 0}});
+        Draw({{0, 0, 90}, {0, 0, -90}});
+        Do("press Escape\npress Escape");
+        for (const float z : {-2.0f, 2.0f}) {
+            Click({-80, 0, z});
+            Picked<Path>().trafficGroupMask = {TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
+            Set("Path speed limit (km/h)", "20");
+            Do("press Escape\npress Escape");
+        }
+        const auto countClosed = [&] {
+            return std::ranges::count_if(stage->FindAll<Path>(), [](const Path* lane) {
+                return lane->trafficGroupMask != TrafficGroupMask() || lane->pathSpeedLimit == 20;
+            });
+        };
+        const auto before = countClosed();
+        Click({0, 0, 0});
+        Do("press Delete");
+        EXPECT_EQ(countClosed(), before + 2) << "the gap is like the closed half";
+        if (isPlaced) {
+            view->Tools().Place("Crossroad1", {0, 0, 0});
+            view->Tools().Connect();
+        } else Draw({{0, 0, -25}, {0, 0, 25}});
+        EXPECT_EQ(OpenEnds(), 4);
+        EXPECT_EQ(countClosed(), before) << isPlaced;
+        stage.reset();
+    }
+}
+
 TEST_F(Editing, AShortEndGoesWithTheArmOrTheJunctionThatItBeganAt) {
     for (const bool isWholeJunction : {false, true}) {
         SCOPED_TRACE(isWholeJunction);
