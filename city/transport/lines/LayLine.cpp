@@ -326,7 +326,10 @@ bool TrafficRoute::TakeUsualWay() {
         if (!street) return false;
         if (std::ranges::count(streets, street) == 0) streets.push_back(street);
     }
-    if (streets.empty() || !LayLine(*this, streets)) return false;
+    std::vector<Stretch> wayRound = std::exchange(course, {});  // on which it would turn back to its streets at less cost
+    const bool isLaid = !streets.empty() && LayLine(*this, streets);
+    course = std::move(wayRound);
+    if (!isLaid) return false;
     float direct = 0, laid = 0;
     for (size_t i = 0; i < streets.size(); ++i)
         direct += Distance(streets[i]->EndPosition(), streets[(i + 1) % streets.size()]->StartPosition());

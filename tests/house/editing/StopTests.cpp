@@ -228,6 +228,27 @@ TEST_F(Editing, ALineIsBackOnItsWayWithTheLastOfItsStreets) {
     EXPECT_FALSE(log.Contains("instead of 713 m")) << "it goes no other way than its own";
 }
 
+TEST_F(Editing, ALineThatWentRoundABlockTurnsAtTheJunctionAgain) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 420);
+    const Vec3 before{-62, 0, -2}, ahead{62, 0, -2}, round{2, 0, 62};
+    LayLineFrom(before);
+    auto& line = *stage->FindFirst<TrafficPublicRoute>();
+    const auto lead = [&](std::initializer_list<Vec3> streets) {
+        Do("click \"Begin anew\"");
+        for (const Vec3& street : streets) Click(street);
+        Do("click \"Done\"");
+        return line.Length();
+    };
+    const float metres = lead({before, round});
+    line.RememberCourse();
+    const auto usualWay = line.streetsOnCourse;
+    EXPECT_GT(lead({before, ahead, round}), metres + 400);
+    line.usualWay = usualWay;
+    Drag({0, 0, 0}, {5, 0, 0});
+    EXPECT_NEAR(line.Length(), metres, 20);
+}
+
 TEST_F(Editing, ALineGoesNoOtherWayOverAJunctionThatIsPutIntoItsStreet) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 420);
