@@ -120,6 +120,7 @@ private:
     void PlaceOne(Vec2 pixel, const PointerRay& pointer);
     void GoOnDragging(const Input& input);
     void LetGo();
+    void TakeBackFirstStretch();
     bool FinishStreet();  // false: it is refused
     void GiveUpStreet();  // for good
     void FinishWhatHasRoom();

@@ -39,6 +39,8 @@ public:
         std::string Target = {};                 // its path in the scene
     };
     bool HasBegun() const { return isDrawing_ && (start_ || !points_.empty()); }
+    // A junction has got an arm for a first stretch whose other end was refused.
+    bool HasArmWithoutStretch() const { return !continues_ && points_.size() < 2 && !newArms_.empty(); }
     FirstClick TakeBackAll();  // but the lanes that somebody chose
     void Repeat(RoadTools& tools, const FirstClick& first, Object* target);
 

@@ -255,6 +255,10 @@ void EditingView::GoOnWith(const std::function<void()>& work) {
             Log::Warning("{}", refusal.what());
             return std::string();
         }
+        if (pen_.HasArmWithoutStretch()) {
+            TakeBackFirstStretch();
+            return std::string();
+        }
         MendParkedStreets(GetStage());
         MendLines(lines);
         carParks.Mend();
@@ -278,11 +282,16 @@ void EditingView::Undo() {
     if (pen_.CanTakeBack()) return Change([this] { pen_.TakeBack(); });
     const bool hasStreet = pen_.HasStreet(), hasBegun = pen_.HasBegun();
     if (!hasStreet && !hasBegun) return Step(&EditHistory::Undo, "There is nothing to undo.");
-    const StreetPen::FirstClick first = pen_.TakeBackAll();
-    if (!hasStreet) return;
+    if (!hasStreet) return static_cast<void>(pen_.TakeBackAll());
+    if (hasBegun) return TakeBackFirstStretch();
+    pen_ = {};  // nothing is left by which a street was continued
     PutBack(*history_.GiveUp());
-    if (!hasBegun) return static_cast<void>(pen_ = {});  // nothing is left by which a street was continued
-    // With the only stretch went what came with it, such as an arm of a junction. The first point stays.
+}
+
+// With it goes what came with it, such as an arm of a junction. The first point stays.
+void EditingView::TakeBackFirstStretch() {
+    const StreetPen::FirstClick first = pen_.TakeBackAll();
+    PutBack(*history_.GiveUp());
     Layout();  // lays the hills that the pointer meets
     Change([&] { pen_.Repeat(*tools_, first, MainPartOf(FindMentioned(*edited_, first.Target))); });
     Pick(pen_.Street());

@@ -467,6 +467,24 @@ TEST_F(Editing, OnlyEscapeGivesARefusedStreetUp) {
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before);
 }
 
+TEST_F(Editing, AStreetThatIsGivenUpLeavesNoArmWhereItBegan) {
+    Open("Scenes/SmallCity");
+    Show({40, 0, 20}, 300);
+    Click({2, 0, 30});
+    Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\npress Escape\npress Escape\npress F5");
+    log.Clear();
+    Do("click \"Draw a street\"");
+    for (const Vec3& point : {Vec3(124, 0, 124), Vec3(0, 0, 0)}) Click(point);
+    Do("see \"No further street fits\"");
+    EXPECT_EQ(log.Lines().size(), 1u) << "nothing else is wrong";
+    EXPECT_FALSE(view->HasUnsavedChanges());
+
+    for (const Vec3& point : {Vec3(40, 0, 30), Vec3(20, 0, -30)}) Click(point);  // its first point has stayed
+    Do("press Return\nsee \"no junction fits\"\npress Escape");
+    EXPECT_FALSE(view->IsDrawing());
+    EXPECT_FALSE(view->HasUnsavedChanges());
+}
+
 TEST_F(Editing, ARefusedStreetIsFinishedOnceItsLanesHaveRoom) {
     Open("Mine/New");
     Show({0, 0, 0}, 300);
