@@ -36,8 +36,7 @@ LinePen& TakePen() {
 }
 
 void LineFrom(Path& path) {
-    TrafficPublicRoute& line = LinePen::AddLine(path.GetStage());
-    TakePen().Begin(line);
+    TrafficPublicRoute& line = TakePen().BeginNew(path.GetStage());
     View().Lines().Click(&path, View().PickedPoint());
     View().Pick(&line);
 }

@@ -87,10 +87,12 @@ std::string WhyNothingRuns(const TrafficPublicRoute& line) {
 
 }  // namespace
 
-TrafficPublicRoute& LinePen::AddLine(Stage& stage) {
+TrafficPublicRoute& LinePen::BeginNew(Stage& stage) {
     const size_t number = stage.FindAll<TrafficPublicRoute>().size() + 1;
     auto& line = stage.Create(fmt::format("Line {}", number)).Add<TrafficPublicRoute>();
     line.maxVehicleCount = 2;
+    Begin(line);
+    isNew_ = true;
     return line;
 }
 
@@ -109,16 +111,12 @@ void LinePen::AfterChange(TrafficPublicRoute& line, std::string_view field) {
 }
 
 void LinePen::BeginAnew(TrafficPublicRoute& line) {
-    if (line.trafficPublicType == TrafficPublicType::Train) line.TakeUpRails();
-    line.waymarks.clear();
-    line.usualWay.clear();
-    line.course.clear();
-    line.ClearRoute();
-    LayAllRails(line.GetStage());
     Begin(line);
+    beginsAnew_ = true;
 }
 
 void LinePen::Begin(TrafficPublicRoute& line) {
+    *this = {};
     line_ = line;
     if (line.vehicleDataCollection) return;
     line.vehicleDataCollection = Assets::Load<VehicleDataCollection>("City/Vehicles");
@@ -129,11 +127,13 @@ void LinePen::Begin(TrafficPublicRoute& line) {
 void LinePen::Click(Path* street, const Vec3& point) {
     if (!line_ || !street || street->wayPoints.size() < 2) return;
     const auto before = std::tuple(line_->waymarks, line_->routes, line_->routeChangeLaneTransitions, line_->course);
+    if (beginsAnew_) line_->waymarks.clear();
     if (line_->IsWhole()) std::erase_if(line_->waymarks, [](const auto& mark) { return !mark.Street; });  // it has left these
     line_->waymarks.push_back({point, TrafficRoute::Waymark::On(*street, point).Direction});
-    if (line_->waymarks.size() == 1) line_->Owner().SetPosition(point);
     line_->course.clear();
     if (LayWithRails(*line_, LayLine)) {
+        beginsAnew_ = false;
+        if (line_->waymarks.size() == 1) line_->Owner().SetPosition(point);
         line_->usualWay.clear();
         line_->SpreadVehicles();
         line_->ignoreCamera = IsWhollyInView(*line_);
@@ -144,6 +144,8 @@ void LinePen::Click(Path* street, const Vec3& point) {
     std::tie(line_->waymarks, line_->routes, line_->routeChangeLaneTransitions, line_->course) = before;
     LayAllRails(line_->GetStage());
 }
+
+void LinePen::GiveUp() { DestroyNow(&line_->Owner()); }
 
 LinesInChange::LinesInChange(const Stage& stage) {
     const std::vector<RoadSegment*> segments = stage.FindAll<RoadSegment>();

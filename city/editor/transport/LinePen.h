@@ -9,19 +9,22 @@ class RoadSegment;
 // Leads a line through streets, click by click. Between them it finds its own way, and back to the first one.
 class LinePen {
 public:
-    static TrafficPublicRoute& AddLine(Stage& stage);               // without streets
     static void RunTrams(TrafficPublicRoute& line, bool areTrams);  // on rails in its streets, or buses without
     // Of its fields. Who names a tram, or chooses trains, gets rails; a bus runs without.
     static void AfterChange(TrafficPublicRoute& line, std::string_view field);
-    void Begin(TrafficPublicRoute& line);  // or goes on with one. Without vehicles, it gets buses
-    void BeginAnew(TrafficPublicRoute& line);
+    void Begin(TrafficPublicRoute& line);      // or goes on with one. Without vehicles, it gets buses
+    void BeginAnew(TrafficPublicRoute& line);  // it keeps its streets until the first click that gives it others
+    TrafficPublicRoute& BeginNew(Stage& stage);
     void Click(Path* street, const Vec3& point);
     void End() { line_ = nullptr; }
+    bool HasNewWithoutStreets() const { return line_ && isNew_ && line_->waymarks.empty(); }  // they were refused
+    void GiveUp();                                                                            // such a line goes
 
     bool IsDrawing() const { return static_cast<bool>(line_); }
 
 private:
     Ref<TrafficPublicRoute> line_;
+    bool isNew_ = false, beginsAnew_ = false;
 };
 
 // Around a change of the roads. A line that has lost a street goes round, until one lies there again.

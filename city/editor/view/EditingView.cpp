@@ -719,6 +719,7 @@ void EditingView::LetGo() {
     if (takeObject_ || !pen_.HasStreet()) Say({});
     if (std::exchange(takeObject_, {})) return;
     if (!IsDrawing()) return Pick(nullptr);
+    if (lines_.HasNewWithoutStreets()) return GoOnWith([this] { lines_.GiveUp(); });
     const bool isKnown = pen_.HasBeenRefused();
     if (pen_.WasRefused() || (!EndPens() && isKnown)) GiveUpStreet();
 }

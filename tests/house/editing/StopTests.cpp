@@ -344,6 +344,35 @@ TEST_F(Editing, ALineThatGotNoStreetIsNamedWhenTheSceneIsSaved) {
     EXPECT_TRUE(log.Contains("New/Line 1 has no streets"));
 }
 
+TEST_F(Editing, ALineThatIsGivenUpIsAsItWas) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 420);
+    Draw({{-80, 0, -80}, {80, 0, -80}, {80, 0, 80}, {-80, 0, 80}, {-80, 0, -80}});
+    Draw({{-80, 0, 0}, {80, 0, 0}});
+    Draw({{0, 0, 80}, {0, 0, 170}});
+    LayLineFrom({-25, 0, 2});
+    Do("press Escape\npress Escape\npress F5");
+    const Vec3 deadEnd(2, 0, 155);
+    Click(deadEnd);
+    Do("click \"Line from here\"\nsee \"no way leads back\"\npress Escape");
+    EXPECT_FALSE(view->IsDrawing());
+    EXPECT_EQ(stage->FindAll<TrafficPublicRoute>().size(), 1u);
+    EXPECT_FALSE(view->HasUnsavedChanges());
+
+    auto& line = *stage->FindFirst<TrafficPublicRoute>();
+    view->Pick(&line);
+    Do("click \"Begin anew\"");
+    Click(deadEnd);
+    Do("see \"no way leads back\"\npress Escape");
+    EXPECT_FALSE(view->HasUnsavedChanges());
+    const std::vector<Ref<Path>> before = line.routes;
+    Do("click \"Begin anew\"");
+    Click({0, 0, -82});
+    EXPECT_EQ(line.waymarks.size(), 1u);
+    EXPECT_TRUE(line.IsWhole());
+    EXPECT_NE(line.routes, before);
+}
+
 TEST_F(Editing, AVehicleThatCannotRunOnItsLineIsNamedAtOnce) {
     Open("Scenes/SmallCity");
     Show({0, 0, 124}, 150);
