@@ -256,7 +256,8 @@ std::string PlacesAreTooNear(const CutStreet& street, const std::vector<Arm>& ar
     }
     for (const Vec3& place : street.Whole.Places)
         nearest = std::min(nearest, MetresToPlace(street.Whole.Points, crossing, place));
-    return nearest < reach ? TooNear("parking places are", nearest, reach) : std::string();
+    if (nearest >= reach) return {};
+    return TooNear("parking places are", nearest, reach) + ". They can go first: pick one, and \"Remove the line\"";
 }
 
 // Shortens the pieces up to the arms of a junction between them.
