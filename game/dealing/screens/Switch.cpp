@@ -24,6 +24,13 @@ constexpr Key WeaponKeys[]{Key::Digit1, Key::Digit2};
 
 void Toggle(ui::Panel& panel) { panel.SetShown(!panel.IsShown()); }
 
+void Enlarge(bool isLarge) {
+    MiniMapHandler* map = MiniMapHandler::Instance();
+    if (!map) return;
+    map->cameraRenderSize = isLarge ? 60 : 10;
+    map->mapScale = Vec3(isLarge ? 3 : 1);
+}
+
 }  // namespace
 
 COMPONENT(Switch) {
@@ -74,6 +81,7 @@ void Switch::OnCreate() {
 }
 
 void Switch::OnEnable() { ShowMap(isMapLarge_); }
+void Switch::OnDisable() { Enlarge(false); }  // it would cover whom he talks to
 
 void Switch::OnFrame() {
     if (Attention::WasPressedInPlay(Key::I)) ClickInventory();
@@ -123,10 +131,7 @@ void Switch::ClickMap() { ShowMap(!isMapLarge_); }
 void Switch::ShowMap(bool isLarge) {
     isMapLarge_ = map->isChosen = isLarge;
     keys->SetShown(!isLarge);  // it would lie below the map
-    MiniMapHandler* handler = MiniMapHandler::Instance();
-    if (!handler) return;
-    handler->cameraRenderSize = isLarge ? 60 : 10;
-    handler->mapScale = Vec3(isLarge ? 3 : 1);
+    Enlarge(isLarge);
 }
 
 ItemSetManager* Switch::Items() const {
