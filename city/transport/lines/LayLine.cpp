@@ -297,16 +297,20 @@ bool TrafficRoute::RanIn(const Path& lane) const {
 void TrafficRoute::MoveWaymarks() {
     constexpr float Same = 0.1f, Unmoved = 0.001f;  // metres
     for (Waymark& mark : waymarks) {
-        if (!mark.Street || *mark.Street >= routes.size()) continue;
+        if (!mark.Street || *mark.Street >= std::min(routes.size(), course.size())) continue;
         const Path* street = routes[*mark.Street].Get();
         if (!street || street->SourceLaneIndex() < 0) street = FindNewStreet(*this, mark);
         if (!street) continue;
-        const Waymark moved = Waymark::On(*street, mark.Position);
+        Waymark moved = Waymark::On(*street, mark.Position);
         if (Distance(moved.Position, mark.OnStreet) < Unmoved) continue;  // a change elsewhere leaves the line as it was
         const auto isThere = [&](const Vec3& place) { return Distance(place, moved.Position) < Same; };
-        const bool isBeyondEnd = isThere(street->StartPosition()) || isThere(street->EndPosition());
-        const bool wasCut = isBeyondEnd && PathAt(*this, mark, Same);  // another part of the street lies there
-        if (isThere(mark.Position) || wasCut) continue;
+        if (isThere(mark.Position)) continue;
+        if (isThere(street->StartPosition()) || isThere(street->EndPosition())) {
+            const Stretch& before = course[*mark.Street];
+            const bool wasCut = street->sourceTrafficNode != before.From || street->connectedTrafficNode != before.To;
+            if (wasCut && PathAt(*this, mark, Same)) continue;          // another part of the street lies there
+            moved = Waymark::On(*street, street->GetMiddlePosition());  // a junction was dragged over it
+        }
         mark.Position = moved.Position;  // but it keeps its place in the route, by which the streets are put in order
         mark.Direction = moved.Direction;
     }

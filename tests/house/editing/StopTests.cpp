@@ -167,6 +167,21 @@ TEST_F(Editing, ALineKeepsItsWayWhenTheJunctionBehindAStopIsDragged) {
     EXPECT_FALSE(log.Contains("goes another way now"));
 }
 
+TEST_F(Editing, ALineKeepsItsWayWhenAJunctionIsDraggedOverThePlaceThatWasClicked) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 420);
+    Click({-126, 0, 62});
+    Do("click \"Line from here\"");
+    Click({2, 0, 20});  // behind the junction at which it turns left
+    Do("click \"Done\"");
+    const auto& line = *stage->FindFirst<TrafficPublicRoute>();
+    const float metres = line.Length();
+    Click({0, 0, 0});
+    Set("Position", "0 0 22");
+    EXPECT_NEAR(line.Length(), metres, 50);
+    EXPECT_FALSE(log.Contains("goes another way now"));
+}
+
 TEST_F(Editing, ALineStaysInItsStreetsAndOffARailway) {
     Open("Mine/New");
     Show({0, 0, 0}, 420);
