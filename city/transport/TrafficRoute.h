@@ -54,7 +54,7 @@ public:
     std::vector<Waymark> usualWay;
     // Where it ran before the roads changed. A line that is laid again keeps to it; not saved.
     std::vector<Stretch> course;
-    std::vector<Waymark> streetsOnCourse;  // between crossings
+    std::vector<Waymark> streetsOnCourse;  // between crossings, but no arms of junctions, which move farther than marks reach
 
     bool IsWhole() const;                   // it has a route, and no path of that is gone
     void RememberCourse();                  // and where its waymarks lie on it, unless some of it is gone already
@@ -64,7 +64,7 @@ public:
     bool HasStreetBack() const;             // one lies at a waymark to which it does not lead, or all of its usual way is there
     // Of these paths, which were its route before: it comes back when other streets are laid there.
     void MarkLostStreets(std::span<const Ref<Path>> before);
-    bool TakeUsualWay();       // false: it can't yet, and may have lost its route
+    bool TakeUsualWay();       // false: it can't yet
     bool AddPath(Path* path);  // false when it is missing, or listed already
     void RemovePath(const Path* path);
     void ClearRoute();

@@ -277,7 +277,7 @@ void TrafficRoute::RememberCourse() {
         const Path& path = *routes[i];
         course.push_back({path.sourceTrafficNode, path.connectedTrafficNode, path.SourceLaneIndex(), IsTrack(path),
                           path.WaypointPositions()});
-        if (routes[i]->EnterOfCrossroad()) continue;
+        if (routes[i]->EnterOfCrossroad() || routes[i]->GetPathLength() < 2 * Waymark::Reach) continue;
         streetsOnCourse.push_back(Waymark::On(*routes[i], routes[i]->GetMiddlePosition()));
         streetsOnCourse.back().Street = i;
     }
@@ -330,16 +330,23 @@ bool TrafficRoute::TakeUsualWay() {
         if (!street) return false;
         if (std::ranges::count(streets, street) == 0) streets.push_back(street);
     }
-    std::vector<Stretch> wayRound = std::exchange(course, {});  // on which it would turn back to its streets at less cost
-    const bool isLaid = !streets.empty() && LayLine(*this, streets);
-    course = std::move(wayRound);
-    if (!isLaid) return false;
-    float direct = 0, laid = 0;
-    for (size_t i = 0; i < streets.size(); ++i)
-        direct += Distance(streets[i]->EndPosition(), streets[(i + 1) % streets.size()]->StartPosition());
-    for (const Ref<Path>& path : routes)
-        if (std::ranges::count(streets, path.Get()) == 0) laid += path->GetPathLength();
-    if (laid > Longest * direct) return false;
+    if (streets.empty()) return false;
+    const auto leadsOn = [&] {
+        float direct = 0, laid = 0;
+        for (size_t i = 0; i < streets.size(); ++i)
+            direct += Distance(streets[i]->EndPosition(), streets[(i + 1) % streets.size()]->StartPosition());
+        for (const Ref<Path>& path : routes)
+            if (std::ranges::count(streets, path.Get()) == 0) laid += path->GetPathLength();
+        return laid <= Longest * direct;
+    };
+    const auto wayRound = std::tuple(routes, routeChangeLaneTransitions);
+    std::vector<Stretch> courseRound = std::exchange(course, {});  // on which it would turn back to its streets at less cost
+    const bool isBack = LayLine(*this, streets) && leadsOn();
+    course = std::move(courseRound);
+    if (!isBack) {
+        std::tie(routes, routeChangeLaneTransitions) = wayRound;
+        return false;
+    }
     usualWay.clear();
     std::erase_if(waymarks, [&](const Waymark& mark) { return !FindStreet(mark); });  // of streets on the way round
     return true;

@@ -243,6 +243,22 @@ TEST_F(Editing, ALineIsBackOnItsWayWithTheLastOfItsStreets) {
     EXPECT_FALSE(log.Contains("instead of 713 m")) << "it goes no other way than its own";
 }
 
+TEST_F(Editing, ALineStaysOnItsWayRoundWhileTheUsualOneLeadsNowhere) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 420);
+    Click({-62, 0, -2});
+    Do("click \"Add a stop here\"\npress Escape\npress Escape");
+    Click({-126, 0, 62});
+    Do("click \"Line from here\"");
+    Click({2, 0, 62});
+    Do("click \"Done\"");
+    auto& line = *stage->FindFirst<TrafficPublicRoute>();
+    const float metres = line.Length();
+    line.usualWay = {{{-62, 0, 2}, {-1, 0, 0}}, {{-62, 0, -2}, {1, 0, 0}}};  // it could only turn back by a long way
+    Drag({0, 0, 0}, {30, 0, 0});
+    EXPECT_NEAR(line.Length(), metres, 50);
+}
+
 TEST_F(Editing, ALineThatWentRoundABlockTurnsAtTheJunctionAgain) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 420);
