@@ -8,7 +8,7 @@
 namespace city {
 
 struct TrafficApproachSystem;
-struct TrafficObstacleSystem;
+struct TrafficWayRoundSystem;
 
 // What somebody covers who drives so many metres straight on.
 static ObstacleLayout GroundAhead(const Vec3& from, const Vec3& direction, float metres, float width) {
@@ -70,6 +70,6 @@ struct TrafficGiveWaySystem : System {
         return found;
     }
 };
-SYSTEM(TrafficGiveWaySystem).In<TrafficSimulationGroup>().After<TrafficObstacleSystem>().Before<TrafficApproachSystem>();
+SYSTEM(TrafficGiveWaySystem).In<TrafficSimulationGroup>().After<TrafficWayRoundSystem>().Before<TrafficApproachSystem>();
 
 }  // namespace city
