@@ -31,15 +31,19 @@ bool IsThroughRoad(const Path& path) {
     return path.TrafficGroup() != TrafficGroupType{} && end && end->trafficNodeType != TrafficNodeType::Parking;
 }
 
+bool IsForTramsOnly(const Path* path) { return path->TrafficGroup() == TrafficGroupType::Tram; }
+
 // Where a line ran before the roads changed.
 class Course {
 public:
-    explicit Course(const TrafficRoute& route)
+    // `streets` are those through which a designer leads it.
+    explicit Course(const TrafficRoute& route, std::span<Path* const> streets = {})
         : stretches_(route.course),
-          staysInStreets_(!stretches_.empty() && std::ranges::none_of(stretches_, &Stretch::IsTrack)) {}
+          staysInStreets_(!(stretches_.empty() && streets.empty()) && std::ranges::none_of(stretches_, &Stretch::IsTrack) &&
+                          std::ranges::none_of(streets, IsForTramsOnly)) {}
 
-    // Nobody moves a line of trams or buses onto a railway by changing its streets.
-    bool IsClosed(const Path& path) const { return staysInStreets_ && IsTrack(path); }
+    // A line of trams or buses doesn't get onto a railway because that is the shortest way, nor by a change of its streets.
+    bool IsClosed(const Path& path) const { return staysInStreets_ && IsForTramsOnly(&path); }
 
     // Metres that the path lies aside of it. None where it leads elsewhere.
     std::optional<float> DistanceOf(const Path& path) const {
@@ -220,7 +224,7 @@ bool LayLine(TrafficRoute& route, std::span<Path* const> streets) {
     route.ClearRoute();
     route.distanceBeetweenParallelNodes = 0;  // it could not tell the lane beside from the one that comes the other way
 
-    const Course course(route);
+    const Course course(route, streets);
     std::vector<Path*> paths;
     Paths taken(streets.begin(), streets.end());
     bool hasLeft = false;  // the street in which it begins: a line that only changes lanes there still has to go round

@@ -201,6 +201,11 @@ TEST_F(Editing, ALineStaysInItsStreetsAndOffARailway) {
         path->trafficGroupMask = {.TrafficMaskGroup = TrafficGroupMask::MaskType::Allowed,
                                   .TrafficGroupAllowed = TrafficGroupType::Tram};
     }
+    LayLineFrom({50, 0, 42});
+    for (const TrafficPublicRoute* each : stage->FindAll<TrafficPublicRoute>()) {
+        EXPECT_FALSE(each->routes.empty());
+        EXPECT_TRUE(std::ranges::none_of(each->routes, [](const Ref<Path>& path) { return IsTrack(*path); })) << each->Name();
+    }
     Click({-100, 0, 10});
     Do("press Delete");
     EXPECT_EQ(line.Length(), 0) << "it runs on the railway";
