@@ -113,6 +113,7 @@ void LinePen::AfterChange(TrafficPublicRoute& line, std::string_view field) {
 void LinePen::BeginAnew(TrafficPublicRoute& line) {
     Begin(line);
     beginsAnew_ = true;
+    Log::Information("The next click in a street begins {} anew.", line.Name());
 }
 
 void LinePen::Begin(TrafficPublicRoute& line) {
