@@ -15,17 +15,24 @@ namespace city {
 struct BandDodgeSystem;
 struct EnemyNpcSpacingSystem;
 
-// Whoever stands beside a car that is about to burst runs, whatever he was doing, and doesn't come back before it has burst.
+// Whoever stands beside a car that is about to burst runs, whatever he was doing, and doesn't come back before it has burst. So
+// does one from a police car in flames, whose crew fires on until they go up with it.
 struct BurstingCarSystem : System {
-    Query<const CarFuseComponent, On<LocalToWorld>> cars_{Required};
+    Query<On<LocalToWorld>, Any<CarFuseComponent, CrewedCarTag>> cars_{Required};
     Query<const LocalToWorld, const CircleColliderComponent, InputComponent, Maybe<NpcCustomDestinationComponent>,
           On<NpcTag, AliveTag>, Absent<PlayerTag>>
         characters_{Required};
     Setting<NavAgentConfigReference> config_;
     Singleton<CarHashMap> grid_;
+    std::vector<Entity> burning_;
 
     void OnUpdate() override {
         constexpr float Margin = 2;  // metres, so that nobody walks to and fro
+        burning_.clear();
+        cars_.Each([&](Entity car) {
+            if (Entities().Has<CarFuseComponent>(car) || IsEngineBurning(Entities(), car)) burning_.push_back(car);
+        });
+        if (burning_.empty()) return;
         characters_.Each([&](const LocalToWorld& at, const CircleColliderComponent& collider, InputComponent& input,
                              NpcCustomDestinationComponent* order) {
             const Vec3 way(input.MovingInput.x, 0, input.MovingInput.y);
@@ -42,9 +49,7 @@ struct BurstingCarSystem : System {
     // How many metres are missing to a safe place, from all cars that burn.
     float DangerAt(const Vec3& place) {
         float danger = 0;
-        cars_.Each([&](Entity car, const CarFuseComponent&) {
-            danger += std::max(ClearOfBlast - DistanceToBlast(Entities(), car, place), 0.0f);
-        });
+        for (const Entity car : burning_) danger += std::max(ClearOfBlast - DistanceToBlast(Entities(), car, place), 0.0f);
         return danger;
     }
 
