@@ -73,11 +73,13 @@ ObstacleResult CheckLastCar(const Road& road, const CarHashData& car, int path, 
 
 // The rear of a long vehicle on a path may hang back over the start by so much.
 constexpr float Overhang = 9;
+// A bus that waits at a line is on the short piece before that already, which may begin right there.
+constexpr float OverhangAtLine = 15;
 
 // How far before the start of a path a car has to look at it.
 static float ReachOf(const Road& road, const CarHashData& car, const ApproachData& approach) {
     return std::max(road.Config.MinDistanceToCheckNextPath,
-                    approach.Horizon + StandingDistance(road.Config, car.Length) + Overhang);
+                    approach.Horizon + StandingDistance(road.Config, car.Length) + OverhangAtLine);
 }
 
 // Between cars that pass each other.

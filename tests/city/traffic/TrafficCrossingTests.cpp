@@ -245,6 +245,20 @@ TEST(TrafficObstacles, ABusThatWaitsInABendBeforeAClosedGateDoesNotBackUp) {
     EXPECT_GT(slowest, -0.1f);
 }
 
+TEST(TrafficObstacles, ABusStopsBehindOneThatIsOnTheShortPieceBeforeTheLineFromAfar) {
+    TestCity city;
+    const int street = city.Roads.Path({{-121, 0, 0}, {-1, 0, 0}}), toLine = city.Roads.Path({{-1, 0, 0}, {0, 0, 0}});
+    city.Roads.Path({{0, 0, 0}, {60, 0, 0}});
+    city.Roads.Build();
+    const Entity waiting = city.Car(toLine, 0), next = city.Car(street, 10, 16);
+    for (const Entity bus : {waiting, next}) city.Entities.Edit<BoundsComponent>(bus).Size.z = 11.5f;
+    city.Entities.Edit<TrafficSettingsComponent>(waiting).MaxSpeed = 0;
+    city.Entities.Edit<LocalTransform>(waiting).Position.x = -10;
+    city.Run(15);
+    EXPECT_NEAR(city.Position(next).x, -10 - 11.5f - 2, 2);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
 TEST(TrafficObstacles, WhoHasLostItsGreenGetsTheNextPlace) {
     Crossing city;
     const Entity light = city.Roads.Light(city.WestToEast, LightState::Green);
