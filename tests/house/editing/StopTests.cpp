@@ -150,17 +150,22 @@ TEST_F(Editing, ALineGoesWhereItsJunctionIsDragged) {
     EXPECT_NEAR(line()->waymarks.at(0).Position.z, -2, 0.5f);
 }
 
+// It turns at the junction behind its stop.
+static TrafficPublicRoute& LayLineRoundCornerFromStop(Editing& test) {
+    test.Open("Scenes/SmallCity");
+    test.Show({0, 0, 0}, 420);
+    test.Click({-62, 0, -2});
+    test.Do("click \"Add a stop here\"\npress Escape\npress Escape");
+    test.Click({-126, 0, 62});
+    test.Do("click \"Line from here\"");
+    test.Click({2, 0, 62});
+    test.Do("click \"Done\"");
+    return *test.stage->FindFirst<TrafficPublicRoute>();
+}
+
 TEST_F(Editing, ALineKeepsItsWayWhenTheJunctionBehindAStopIsDragged) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 420);
-    Click({-62, 0, -2});
-    Do("click \"Add a stop here\"\npress Escape\npress Escape");
-    Click({-126, 0, 62});
-    Do("click \"Line from here\"");
-    Click({2, 0, 62});  // round the corner from the stop
-    Do("click \"Done\"");
+    const TrafficPublicRoute& line = LayLineRoundCornerFromStop(*this);
     EXPECT_TRUE(log.Contains("1 stop"));
-    const auto& line = *stage->FindFirst<TrafficPublicRoute>();
     const float metres = line.Length();
     Drag({0, 0, 0}, {30, 0, 0});
     EXPECT_NEAR(line.Length(), metres, 50);
@@ -249,15 +254,7 @@ TEST_F(Editing, ALineIsBackOnItsWayWithTheLastOfItsStreets) {
 }
 
 TEST_F(Editing, ALineStaysOnItsWayRoundWhileTheUsualOneLeadsNowhere) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 420);
-    Click({-62, 0, -2});
-    Do("click \"Add a stop here\"\npress Escape\npress Escape");
-    Click({-126, 0, 62});
-    Do("click \"Line from here\"");
-    Click({2, 0, 62});
-    Do("click \"Done\"");
-    auto& line = *stage->FindFirst<TrafficPublicRoute>();
+    TrafficPublicRoute& line = LayLineRoundCornerFromStop(*this);
     const float metres = line.Length();
     line.usualWay = {{{-62, 0, 2}, {-1, 0, 0}}, {{-62, 0, -2}, {1, 0, 0}}};  // it could only turn back by a long way
     Drag({0, 0, 0}, {30, 0, 0});
