@@ -104,8 +104,7 @@ private:
     bool IsNearEnough() const;
     void Brake();
     void Stop();
-    void FileWithCrew();
-    void FileAmongCars();
+    void FileAmongCars(bool hasCrew);
     bool HasLostTarget();
 
     IAIShotTargetProvider* shootTargetProvider_ = nullptr;

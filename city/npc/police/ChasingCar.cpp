@@ -149,7 +149,7 @@ void ChasingCarBehaviour::OnCreate() {
 
 // A wreck drives no more, and its engine is silent.
 void ChasingCarBehaviour::Stop() {
-    if (!hasLostCrew_) FileAmongCars();
+    if (!hasLostCrew_) FileAmongCars(/*hasCrew=*/false);
     SetEnabled(false);
     if (const Entity car = EntityOf(Owner())) DefaultWorldUtils::EntityManager().Switch<AliveTag>(car, false);
     if (input_) input_->SwitchEnabledState(false);
@@ -208,7 +208,7 @@ bool ChasingCarBehaviour::IsShakenOff() const {
 }
 
 void ChasingCarBehaviour::OnFrame() {
-    if (!hasLostCrew_) FileWithCrew();
+    if (!hasLostCrew_) FileAmongCars(/*hasCrew=*/true);
     if (!shootTargetProvider_ || !shootTargetProvider_->HasTarget()) return SetGasInput(0);
     distanceToTarget_ = Distance(Owner().Position(), shootTargetProvider_->GetTarget());
     if (HasLostTarget() && !std::exchange(outOfTargetRangeNotified_, true)) {
@@ -219,7 +219,7 @@ void ChasingCarBehaviour::OnFrame() {
     const int crew = seats ? seats->TakenSeatsCount : 0;
     if (std::exchange(crew_, crew) > 0 && crew == 0) {
         hasLostCrew_ = true;
-        FileAmongCars();
+        FileAmongCars(/*hasCrew=*/false);
         CrewLost();
     }
     if (hasLostCrew_) return Brake();
@@ -233,30 +233,20 @@ void ChasingCarBehaviour::OnFrame() {
     }
 }
 
-// So nobody walks through it, and it runs over whom it hits.
-void ChasingCarBehaviour::FileWithCrew() {
+// While its crew drives it, nobody walks through it, and it runs over whom it hits. Later the traffic gets round it, and a
+// player can take it unless it is a wreck.
+void ChasingCarBehaviour::FileAmongCars(bool hasCrew) {
     const Entity car = EntityOf(Owner());
     const auto* box = Owner().Get<BoxCollider>();
     if (!car || !box) return;
     EntityManager& entities = DefaultWorldUtils::EntityManager();
-    if (!entities.Has<CrewedCarTag>(car)) {
-        entities.Add(car, ComponentSet::Of<CrewedCarTag, VelocityComponent>());
-        entities.Add(car, BoundsComponent{box->Size(), box->Center()});
-    }
-    entities.Set(car, VelocityComponent{rb ? rb->Velocity() : Zero});
-}
-
-// Nobody drives it any more. So the traffic gets round it, and a player can take it unless it is a wreck.
-void ChasingCarBehaviour::FileAmongCars() {
-    const Entity car = EntityOf(Owner());
-    const auto* box = Owner().Get<BoxCollider>();
-    if (!car || !box) return;
-    EntityManager& entities = DefaultWorldUtils::EntityManager();
-    entities.Remove<HasDriverTag>(car);
-    entities.Remove<CrewedCarTag>(car);
-    entities.Add(car, ComponentSet::Of<CarTag, VelocityComponent>());
-    entities.Add(car, CarTypeComponent{CarType::Police});
     entities.Add(car, BoundsComponent{box->Size(), box->Center()});
+    entities.Add(car, VelocityComponent{rb ? rb->Velocity() : Zero});
+    if (hasCrew) return entities.Add<CrewedCarTag>(car);
+    entities.Remove<CrewedCarTag>(car);
+    entities.Remove<HasDriverTag>(car);
+    entities.Add<CarTag>(car);
+    entities.Add(car, CarTypeComponent{CarType::Police});
 }
 
 void ChasingCarBehaviour::Brake() {
