@@ -1,5 +1,6 @@
 #include "city/editor/roads/RoadTools.h"
 #include "city/road/PedestrianNode.h"
+#include "city/road/RoadSegment.h"
 #include "engine/entities/Query.h"
 #include "tests/house/editing/Editing.h"
 
