@@ -36,6 +36,7 @@ int Fall(volatile int* depth) {
 [[maybe_unused]] void CallNowhere() {
     void (*volatile nowhere)() = nullptr;
     nowhere();
+    nowhere = nullptr;  // else the call would be a jump, and this function not on the stack
 }
 
 TEST(Crashes, TellTheSystemAndTheStack) {
