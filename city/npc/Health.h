@@ -124,6 +124,10 @@ protected:
 
 // Its engine smokes and burns as that of other cars does, whose health is that of their entities.
 class ChasingCarHealth : public CarHealthBase {
+public:
+    using CarHealthBase::TakeDamage;
+    void TakeDamage(int damage) override;
+
 protected:
     void SetCurrentHealth(int health) override;
 

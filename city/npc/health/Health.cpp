@@ -147,13 +147,23 @@ void ChasingCarHealth::SetCurrentHealth(int health) {
 }
 
 // The police fire on from a car that burns, and go up with it. As with the player's, the wind keeps the flames off while it
-// drives.
+// drives. Once they are dead, it bursts as any car that was left burning.
 Routine ChasingCarHealth::BurnOut() {
     constexpr float Standing = 1, Bearable = 10;  // m/s, s
     const auto* body = Owner().Get<RigidBody>();
-    for (float stood = 0; stood < Bearable && IsAlive(); co_await NextFrame())
+    for (float stood = 0; stood < Bearable; co_await NextFrame()) {
+        const World* world = World::FindDefault();
+        if (!IsAlive() || !world || !world->Entities().Has<CrewedCarTag>(EntityOf(Owner()))) co_return;
         if (body && Length(body->Velocity()) < Standing) stood += GetStage().Time.Now().Delta;
+    }
     TakeDamage(CurrentHealth());
+}
+
+// Until its fuse has burnt down, nothing destroys it.
+void ChasingCarHealth::TakeDamage(int damage) {
+    const World* world = World::FindDefault();
+    const bool hasFuse = world && world->Entities().Has<CarFuseComponent>(EntityOf(Owner()));
+    CarHealthBase::TakeDamage(hasFuse ? std::min(damage, CurrentHealth() - 1) : damage);
 }
 
 void PlayerCarHealth::Death() { ObjectPoolHelper::ReturnToPool(Owner()); }

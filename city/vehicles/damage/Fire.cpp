@@ -42,16 +42,17 @@ void LightFuse(EntityManager& entities, Entity car, double now) {
 }
 
 // Whoever stands beside a car sees it burn before it bursts, however many shoot at it. One whose engine burns bursts as well
-// once nobody sits in it: nobody would put it out.
+// once nobody sits in it: nobody would put it out. A police car whose crew is dead keeps its health in its hull.
 struct CarBurnSystem : System {
-    Query<const HealthComponent, On<CarTag>, Absent<CarFuseComponent>, Absent<PlayerTag>,
+    Query<Maybe<const HealthComponent>, On<CarTag>, Absent<CarFuseComponent>, Absent<PlayerTag>,
           Changed<HealthComponent, EngineDamageData>>
         cars_{Required};
 
     void OnUpdate() override {
         for (const Entity car : cars_.Snapshot()) {
-            const HealthComponent& health = Entities().Get<HealthComponent>(car);
-            if (health.IsAlive() && (health.Overkill > 0 || IsLeftBurning(car))) LightFuse(Entities(), car, Time().Elapsed);
+            const auto* health = Entities().TryGet<HealthComponent>(car);
+            const bool isWreck = health && !health->IsAlive(), isShotToPieces = health && health->Overkill > 0;
+            if (!isWreck && (isShotToPieces || IsLeftBurning(car))) LightFuse(Entities(), car, Time().Elapsed);
         }
     }
     bool IsLeftBurning(Entity car) {
@@ -64,12 +65,13 @@ struct CarFuseSystem : System {
     Query<const CarFuseComponent, const LocalToWorld> cars_{Required};
 
     void OnUpdate() override {
+        constexpr int AnyHealth = 9999;
         for (const Entity car : cars_.Snapshot()) {
             if (Time().Elapsed < Entities().Get<CarFuseComponent>(car).BurstsAt) continue;
             Entities().Remove<CarFuseComponent>(car);
             Hurt(Entities(),
                  {.DamagedEntity = car,
-                  .Damage = Entities().Get<HealthComponent>(car).MaxValue,
+                  .Damage = AnyHealth,
                   .HitDirection = Up,
                   .HitPosition = Entities().Get<LocalToWorld>(car).Position},
                  DamageCause::Blast);

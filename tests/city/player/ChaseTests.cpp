@@ -71,6 +71,11 @@ public:
         return static_cast<bool>(
             City.Entities().Get<CarSoundData>(car.Owner().Get<IHybridEntityRef>()->RelatedEntity()).SoundEntity);
     }
+    static void KillCrew(const ChasingCarBehaviour& car) {
+        CarSlots& seats = *car.Owner().Get<CarSlots>();
+        for (const Ref<CarSlot>& seat : seats.carSlots)
+            if (seat->NpcInCar()) seats.FallOut(*seat);
+    }
     // In place of the player's, which follow him.
     SceneObject& LookWithOtherEyes() {
         SceneCamera::Main(City.Stage())->SetEnabled(false);
@@ -295,9 +300,7 @@ TEST(Chase, LeavesACarThatThePlayerCanTakeOnceItsCrewIsDead) {
     EXPECT_FALSE(ui::IsOnScreen("Get in"));
     EXPECT_TRUE(ui::IsOnScreen("Locked: the police sit in it"));
 
-    CarSlots& seats = *police->Owner().Get<CarSlots>();
-    for (const Ref<CarSlot>& seat : seats.carSlots)
-        if (seat->NpcInCar()) seats.FallOut(*seat);
+    chase.KillCrew(*police);
     chase.City.Run(1.5);
     for (const auto* officer : chase.City.Stage().FindAll<NpcBehaviour>()) {
         if (officer->id != NpcId::PoliceMan) continue;
@@ -484,6 +487,31 @@ TEST(Chase, ACarThatStandsInFlamesBurstsWithItsCrew) {
     EXPECT_TRUE(health->IsAlive());
     chase.City.Run(10);
     EXPECT_FALSE(health->IsAlive());
+}
+
+// As any car that was left burning.
+TEST(Chase, ACarInFlamesBurstsSoonOnceItsCrewIsDead) {
+    for (const bool burntBefore : {false, true}) {
+        SCOPED_TRACE(burntBefore);
+        Chase chase;
+        ASSERT_TRUE(chase.Start());
+        chase.Police().StartChase();
+        ASSERT_TRUE(chase.WaitForCars(1, 10));
+        chase.City.Run(10);
+        const Ref<ChasingCarBehaviour> car = chase.Cars().front();
+        auto& health = *car->Owner().Get<IHealth>();
+        if (burntBefore) health.TakeDamage(30);
+        chase.KillCrew(*car);
+        if (!burntBefore) health.TakeDamage(30);
+        car->SetPositionAndRotation(chase.Player().Position() + Vec3(0, 0, 5), Identity);
+        chase.City.Run(0.5);
+        EXPECT_TRUE(ui::IsOnScreen("The car beside you is about to burst. Run!"));
+        health.TakeDamage(100);
+        chase.City.Run(2);
+        EXPECT_TRUE(health.IsAlive()) << "one can get away from it";
+        chase.City.Run(1);
+        EXPECT_FALSE(health.IsAlive());
+    }
 }
 
 // They ran through houses, which are no bodies here.
