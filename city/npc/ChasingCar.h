@@ -104,7 +104,7 @@ private:
     bool IsNearEnough() const;
     void Brake();
     void Stop();
-    void FileAmongCars(bool hasCrew);
+    void FileAmongCars(bool hasCrew, const Vec3& velocity);
     bool HasLostTarget();
 
     IAIShotTargetProvider* shootTargetProvider_ = nullptr;

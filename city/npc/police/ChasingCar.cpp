@@ -149,7 +149,7 @@ void ChasingCarBehaviour::OnCreate() {
 
 // A wreck drives no more, and its engine is silent.
 void ChasingCarBehaviour::Stop() {
-    if (!hasLostCrew_) FileAmongCars(/*hasCrew=*/false);
+    FileAmongCars(/*hasCrew=*/false, /*velocity=*/Zero);
     SetEnabled(false);
     if (const Entity car = EntityOf(Owner())) DefaultWorldUtils::EntityManager().Switch<AliveTag>(car, false);
     if (input_) input_->SwitchEnabledState(false);
@@ -208,7 +208,7 @@ bool ChasingCarBehaviour::IsShakenOff() const {
 }
 
 void ChasingCarBehaviour::OnFrame() {
-    if (!hasLostCrew_) FileAmongCars(/*hasCrew=*/true);
+    FileAmongCars(/*hasCrew=*/!hasLostCrew_, rb ? rb->Velocity() : Zero);
     if (!shootTargetProvider_ || !shootTargetProvider_->HasTarget()) return SetGasInput(0);
     distanceToTarget_ = Distance(Owner().Position(), shootTargetProvider_->GetTarget());
     if (HasLostTarget() && !std::exchange(outOfTargetRangeNotified_, true)) {
@@ -219,7 +219,6 @@ void ChasingCarBehaviour::OnFrame() {
     const int crew = seats ? seats->TakenSeatsCount : 0;
     if (std::exchange(crew_, crew) > 0 && crew == 0) {
         hasLostCrew_ = true;
-        FileAmongCars(/*hasCrew=*/false);
         CrewLost();
     }
     if (hasLostCrew_) return Brake();
@@ -235,13 +234,13 @@ void ChasingCarBehaviour::OnFrame() {
 
 // While its crew drives it, nobody walks through it, and it runs over whom it hits. Later the traffic gets round it, and a
 // player can take it unless it is a wreck.
-void ChasingCarBehaviour::FileAmongCars(bool hasCrew) {
+void ChasingCarBehaviour::FileAmongCars(bool hasCrew, const Vec3& velocity) {
     const Entity car = EntityOf(Owner());
     const auto* box = Owner().Get<BoxCollider>();
     if (!car || !box) return;
     EntityManager& entities = DefaultWorldUtils::EntityManager();
     entities.Add(car, BoundsComponent{box->Size(), box->Center()});
-    entities.Add(car, VelocityComponent{rb ? rb->Velocity() : Zero});
+    entities.Add(car, VelocityComponent{velocity});
     if (hasCrew) return entities.Add<CrewedCarTag>(car);
     entities.Remove<CrewedCarTag>(car);
     entities.Remove<HasDriverTag>(car);

@@ -489,6 +489,22 @@ TEST(Chase, ACarThatStandsInFlamesBurstsWithItsCrew) {
     EXPECT_FALSE(health->IsAlive());
 }
 
+// Whoever touched it would count as run over.
+TEST(Chase, ACarStandsOnceItsCrewIsDead) {
+    for (const bool burns : {false, true}) {
+        Chase chase;
+        ASSERT_TRUE(chase.Start());
+        chase.Police().StartChase();
+        ASSERT_TRUE(chase.WaitForCars(1, 10));
+        const Ref<ChasingCarBehaviour> car = chase.Cars().front();
+        for (int frame = 0; frame < 600 && Length(car->rb->Velocity()) < 8; ++frame) chase.City.Frame();
+        if (burns) car->Owner().Get<IHealth>()->TakeDamage(1000);
+        else chase.KillCrew(*car);
+        chase.City.Run(5);
+        EXPECT_LT(Length(chase.City.Entities().Get<VelocityComponent>(EntityOf(car->Owner())).Value), 0.5f) << burns;
+    }
+}
+
 // As any car that was left burning.
 TEST(Chase, ACarInFlamesBurstsSoonOnceItsCrewIsDead) {
     for (const bool burntBefore : {false, true}) {
