@@ -29,7 +29,8 @@ EntityType TypeOfTemplate(const EntityManager& entities, Entity car) {
         own ? own->EntityType : entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->EntityType;
     if (type == EntityType::HybridEntityScenePhysics) return type;
     const bool hasPhysics = entities.Single<GeneralCoreSettingsDataReference>().Config->PellowPhysics();
-    if (!hasPhysics || !entities.Has<BodyVelocity>(car)) return EntityType::PureEntityNoPhysics;
+    const bool hasBody = entities.Has<BodyVelocity>(car) && entities.Has<BodyCollider>(car);
+    if (!hasPhysics || !hasBody) return EntityType::PureEntityNoPhysics;
     if (entities.Has<TrainTag>(car)) return EntityType::PureEntitySimplePhysics;  // only the hybrid world has hulls for wagons
     if (!IsSprung(type) || entities.Has<VehicleWheel>(car)) return type;
     return type == EntityType::PureEntityCustomPhysics ? EntityType::PureEntitySimplePhysics

@@ -74,6 +74,20 @@ TEST(TrafficBodies, ASimpleBodyKeepsUpWithACarWithoutOne) {
     EXPECT_NEAR(city.Position(body).z, city.Position(light).z, 0.1f);
 }
 
+TEST(TrafficBodies, ACarWhoseBodyHasNoShapeDrivesWithoutOne) {
+    for (const EntityType type : {Simple, Sprung}) {
+        BodyCity city;
+        const int street = city.Street(0);
+        city.Roads.Build();
+        const Entity car = city.CarOf(type, street, 0);
+        city.Entities.Remove<BodyCollider>(car);
+        TrafficEntityBakingUtils::Bake(city.Entities, car);
+        city.Run(5, 50);
+        EXPECT_GT(city.Position(car).z, 50);
+        EXPECT_NEAR(city.Position(car).y, 0, 0.01f) << "else it would sink through the road";
+    }
+}
+
 TEST(TrafficBodies, NobodySeesACarLoseItsBodyOrGetItBack) {
     for (const EntityType type : {Simple, Sprung}) {
         BodyCity city;
