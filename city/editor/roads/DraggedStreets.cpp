@@ -92,9 +92,10 @@ void DraggedStreets::LeadBack(RoadSegmentPlacer& placer) {
         const std::array endsMoved{course.FirstEndMoved, course.LastEndMoved};
         if (!street || street->drawnStreet.Line().empty() || !wasDragged) continue;
         const bool isParked = street->HasParkingPlaces();  // what lies before its places is led to a junction anew later
+        const bool liesAside = course.Moved != Zero;       // of its junctions: it bends within its own length
         // Led on from the bends of a drag before, it would find no room behind its places where it had some as it was drawn.
         const auto canBendAnew = [&](const Vec3& offset) {
-            return (isParked || Length(offset) < Near) && std::abs(offset.y) < 0.01f;
+            return (isParked || liesAside || Length(offset) < Near) && std::abs(offset.y) < 0.01f;
         };
         if (!std::ranges::all_of(endsMoved, canBendAnew)) continue;
         const bool comesAlong = !isParked && IsShortDeadEnd(*street, PathHelper::LengthOf(course.Drawn));
@@ -104,13 +105,16 @@ void DraggedStreets::LeadBack(RoadSegmentPlacer& placer) {
         street->drawnStreet.ChangeBesidePlaces([&] { street->drawnStreet.SetCustomPath(line); });
         for (const int index : {0, 1}) {
             TrafficNode& end = *street->TryToGetNode(index);
-            const Vec3 offset = endsMoved[index], place = end.Owner().Position() + offset;
-            if (offset != Zero && !comesAlong && !isParked) PullEndTo(*street, end, place);
+            const Vec3 along = end.Owner().Forward();
+            // Of a street that was dragged itself, an end that slants would leave no room for the bends to a junction far
+            // aside.
+            const Vec3 offset = !liesAside ? endsMoved[index] : along * Dot(endsMoved[index], along);
+            if (offset != Zero && !comesAlong && !isParked) PullEndTo(*street, end, end.Owner().Position() + offset);
             if (TrafficNode* next = NeighbourOf(end)) street->Owner().GetInParents<RoadParent>()->Join(end, *next);
         }
         if (isParked) continue;
-        if (course.Moved != Zero) {
-            LeadMovedStreetBack(*street);  // it lies beside its junctions, and bends within its own length
+        if (liesAside) {
+            LeadMovedStreetBack(*street);
             continue;
         }
         if (endsMoved == std::array{Zero, Zero}) continue;

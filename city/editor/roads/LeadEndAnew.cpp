@@ -77,7 +77,23 @@ private:
         };
         return leadOn([&](const CutLine& cut) { return StraightOn(cut, place_, in_, /*least=*/0); }) ||
                leadOn([&](const CutLine& cut) { return GentleBendOn(cut); }) ||
-               leadOn([&](const CutLine& cut) { return BendOn(cut, place_, in_); });
+               leadOn([&](const CutLine& cut) { return BendOn(cut, place_, in_); }) || LeadRoundCorners();
+    }
+    // An S would come back on itself where the street lies far aside. Then it turns to the line of the arm, and again there.
+    bool LeadRoundCorners() {
+        constexpr float Widest = 30, Narrowest = 12, Step = 2;  // metres of street on either side of its corners
+        for (float leg = Widest; leg >= Narrowest; leg -= Step)
+            if (TryToLay(CornersOn(leg))) return true;
+        return false;
+    }
+    LineOn CornersOn(float leg) const {
+        const Vec3 out = Normalized(end_.LastStretch()), corner = place_ + in_ * leg;
+        const float toCorner = std::max(Dot(before_.back() - corner, out), 0.0f);
+        if (toCorner + leg > RoomToMiddle()) return std::nullopt;
+        CutLine cut = CutAt(toCorner + leg);
+        const std::vector<Vec3> bends = street_.Rounded(std::array{cut.Point, before_.back() - out * toCorner, corner, place_});
+        std::ranges::copy(bends, std::back_inserter(cut.Left));
+        return HasCorner(cut.Left) ? std::nullopt : LineOn(cut.Left);
     }
     float RoomToMiddle() const {
         constexpr float LeastLeft = 12;  // metres of a dead end that keep their course; it needs no second bend

@@ -297,6 +297,11 @@ struct StreetTo {
             return std::min(Distance(point, line.front()), Distance(point, line.back())) < NearEnd;
         });
     }
+    // It was dragged so far aside that it bends before its end, and not in itself.
+    bool LiesAside() const {
+        return IsStraight() && !AreInLine(Arm, End.Node()) && !HasKinkBefore(End.Node()) &&
+               TightestRadius(LineBetween(Arm, End.Node())) >= Street().RadiusForLongVehicles();
+    }
     // Somebody who set one of its points by hand wants to keep it.
     bool IsPlain() const {
         constexpr float Same = 0.5f;                               // metres
@@ -406,7 +411,7 @@ bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer, DeadEnd deadEnd
     std::optional<StreetTo> street = roads ? FindStreetTo(arm, *roads) : std::nullopt;
     if (!street) return roads && JoinAgain(arm, *roads);
     const bool keepsCourse = deadEnd == DeadEnd::Stays && !street->IsStraight();
-    if (keepsCourse || street->CanBeFollowed()) return false;
+    if (keepsCourse || street->LiesAside() || street->CanBeFollowed()) return false;
     if (!street->HasRoom()) {
         street->JoinAcross(placer);
         return true;

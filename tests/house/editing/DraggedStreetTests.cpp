@@ -110,15 +110,30 @@ TEST_F(Editing, StreetsKeepTheLanesOfAJunctionThatIsDraggedFar) {
     }
 }
 
-TEST_F(Editing, AStreetThatWasDraggedAsideStaysThereWhenItsJunctionMoves) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
-    for (const float z : {-50.0f, 80.0f}) Draw({{-150, 0, z}, {150, 0, z}});
-    Draw({{0, 0, -50}, {0, 0, 80}});
-    auto& street = Picked<RoadSegmentCreator>();
-    Drag(PlaceOf(street), PlaceOf(street) + Vec3(20, 0, 0));
-    Drag({0, 0, -50}, {4, 0, -50});
-    EXPECT_NEAR(PlaceOf(street).x, 20, 2);
+TEST_F(Editing, AStreetThatWasDraggedAsideStaysThereWhateverItsJunctionDoes) {
+    struct Case {
+        const char* Lanes;
+        float Aside;
+    };
+    for (const auto& [lanes, aside] : {Case{"1", 20}, {"1", 90}, {"3", 40}}) {
+        for (const char* change : {"", "press T", "click \"Add an arm\""}) {
+            SCOPED_TRACE(fmt::format("{} m, {} lanes, {}", aside, lanes, change));
+            Open("Mine/New");
+            Show({0, 0, 0}, 450);
+            for (const float z : {-60.0f, 60.0f}) Draw({{-150, 0, z}, {150, 0, z}});
+            Draw({{0, 0, -60}, {0, 0, 60}});
+            auto& street = Picked<RoadSegmentCreator>();
+            if (lanes[0] != '1') Set("Lane count", lanes);
+            log.Clear();
+            Drag(PlaceOf(street), PlaceOf(street) + Vec3(aside, 0, 0));
+            EXPECT_TRUE(log.Lines().empty());
+            Do("press Escape\npress Escape");
+            if (change[0]) Click({0, 0, -60});
+            else Drag({0, 0, -60}, {4, 0, -60});
+            if (change[0]) Do(change);
+            EXPECT_LT(PathHelper::DistanceTo(street.drawnStreet.Line(), {aside, 0, 0}), 2);
+        }
+    }
 }
 
 TEST_F(Editing, StreetsStayJoinedWhenAJunctionIsTurnedOrGone) {
