@@ -37,6 +37,9 @@ bool HasKink(const Path& way);
 // control points: one that a designer has shaped stays as it is.
 void BendToNeighbour(Path& street, std::span<const Vec3> before);
 
+// Gives one of its lanes other control points. Cars still appear along it, and slow down in its bends.
+void Reshape(Path& lane, const std::vector<Vec3>& line);
+
 // The pavements of two segments join in a straight line. Where the street between them bends, that leads over the road, and
 // they run along the street instead. Nobody walks there if the bend leaves no room for them.
 void LeadPavementsRoundBends(const std::vector<TrafficNode*>& nodes);

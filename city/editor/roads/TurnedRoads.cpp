@@ -6,10 +6,12 @@
 #include "city/road/DrawnEnd.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/ParkingLineBuilder.h"
+#include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
+#include "city/road/TrafficNodeExtension.h"
 #include "engine/base/Log.h"
 #include "engine/scene/PathInScene.h"
 
@@ -35,6 +37,29 @@ static std::vector<StreetToTurn> StreetsBeforeTurn(const RoadSegmentCreator& jun
         streets.push_back({end, isQuarter ? arm->Owner().Forward() : toEnd, LaneRules(*arm, *NeighbourOf(*arm))});
     }
     return streets;
+}
+
+// Of all lanes between a junction and the next segments. A designer may have bent some of them by hand.
+static std::vector<Path*> LanesBeyond(const RoadSegmentCreator& junction) {
+    std::vector<Path*> lanes;
+    const auto add = [&](Path& lane) { lanes.push_back(&lane); };
+    for (const TrafficNode* arm : junction.Arms()) {
+        TrafficNodeExtension::IterateExternalPaths(*arm, add);
+        if (const TrafficNode* end = NeighbourOf(*arm)) TrafficNodeExtension::IterateExternalPaths(*end, add);
+    }
+    return lanes;
+}
+
+// Once they are laid anew: where a street leads from the same place to the same place again, it runs as it did.
+static void GiveShapesBack(const std::vector<Path*>& lanes, const std::vector<std::vector<Vec3>>& shapes) {
+    constexpr float Same = 0.1f;  // metres
+    for (Path* lane : lanes) {
+        const auto isOfLane = [&](const std::vector<Vec3>& shape) {
+            return Distance(shape.front(), lane->StartPosition()) + Distance(shape.back(), lane->EndPosition()) < Same;
+        };
+        const auto shape = std::ranges::find_if(shapes, isOfLane);
+        if (shape != shapes.end() && *shape != PathHelper::ControlPoints(*lane)) Reshape(*lane, *shape);
+    }
 }
 
 static auto LanesOf(const TrafficNode& node) { return std::tuple(node.laneCount, node.laneWidth, node.DividerWidth()); }
@@ -113,6 +138,8 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
         if (arm->hasLostStreet) turned.Gaps.push_back(arm->Owner().Forward());
     const std::vector<TrafficNode*> alike = ArmsLikeTheirStreets(junction);
     if (isQuarter) dragged_.Turn(StreetEndsBefore(junction));
+    std::vector<std::vector<Vec3>> shapes;
+    for (const Path* lane : LanesBeyond(junction)) shapes.push_back(PathHelper::ControlPoints(*lane));
     std::vector<ArmAndEnd> pairs;
     ChangeWithRoom(junction, [&] {
         Placer().RotateSegment(*junction.Owner().Get<RoadSegment>(), {0, degrees, 0});
@@ -128,6 +155,7 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
         if (roads) roads->Join(*arm, *end);
         lanes.GiveTo({arm, end});
     }
+    GiveShapesBack(LanesBeyond(junction), shapes);
     dragged_.LeadBack(Placer());
     LeadParkedStreetsAnew(junction);
     LeadStreetsAnew(junction, Placer());  // where they are connected first, their ends give way to lanes that lie aside

@@ -152,6 +152,14 @@ static float WayOutInBend(const TrafficNode& node, float toRight, float room) {
     return outermost > 0 ? gaps / 2 * room * std::clamp(toRight / outermost, -1.0f, 1.0f) : 0;
 }
 
+void Reshape(Path& lane, const std::vector<Vec3>& line) {
+    const bool spawnsCars = std::ranges::any_of(lane.wayPoints, [](const auto& point) { return point && point->spawnNode; });
+    lane.SetShape(line);
+    if (spawnsCars) RoadSegmentCreator::SetSpawnNodes(lane, SpawnStep);
+    lane.ResetSpeedLimit();
+    StreetBend::SlowDown(lane);
+}
+
 void BendToNeighbour(Path& street, std::span<const Vec3> before) {
     constexpr float Aside = 0.5f;    // metres up to which a street still counts as straight
     constexpr float Wrinkle = 0.1f;  // metres: more than that is seen in its lines once its ends are in line again
@@ -182,11 +190,7 @@ void BendToNeighbour(Path& street, std::span<const Vec3> before) {
         line.push_back(middle[i] + right * (aside + WayOutInBend(from, aside, room)));
     }
     line.push_back(end);
-    const bool spawnsCars = std::ranges::any_of(street.wayPoints, [](const auto& point) { return point && point->spawnNode; });
-    street.SetShape(line);
-    if (spawnsCars) RoadSegmentCreator::SetSpawnNodes(street, SpawnStep);
-    street.ResetSpeedLimit();
-    StreetBend::SlowDown(street);
+    Reshape(street, line);
 }
 
 std::vector<MissingStreet> RemoveStreetsToTakenNodes(const std::vector<TrafficNode*>& nodes) {
