@@ -81,17 +81,21 @@ struct ArmAndEnd {
     LaneRules Lanes;  // of the street between them
 };
 
+// Those that look at each other most come first, so that no street takes the arm right before another one.
 static std::vector<ArmAndEnd> PairAsTheyLook(const RoadSegmentCreator& junction, const std::vector<StreetToTurn>& streets,
                                              float leastCosine) {
-    std::vector<ArmAndEnd> pairs;
-    std::vector<TrafficNode*> arms = junction.Arms();
+    std::vector<std::pair<float, ArmAndEnd>> candidates;
     for (const StreetToTurn& street : streets) {
-        if (arms.empty()) break;
-        const auto facing = [&](const TrafficNode* arm) { return Dot(arm->Owner().Forward(), street.Way); };
-        const auto arm = std::ranges::max_element(arms, {}, facing);
-        if (facing(*arm) < leastCosine) continue;
-        pairs.push_back({*arm, street.End.Get(), street.Lanes});
-        arms.erase(arm);
+        for (TrafficNode* arm : junction.Arms()) {
+            const float facing = Dot(arm->Owner().Forward(), street.Way);
+            if (facing >= leastCosine) candidates.push_back({facing, {arm, street.End.Get(), street.Lanes}});
+        }
+    }
+    std::ranges::stable_sort(candidates, std::greater(), &std::pair<float, ArmAndEnd>::first);
+    std::vector<ArmAndEnd> pairs;
+    for (const auto& [facing, candidate] : candidates) {
+        const auto isTaken = [&](const ArmAndEnd& pair) { return pair.Arm == candidate.Arm || pair.End == candidate.End; };
+        if (std::ranges::none_of(pairs, isTaken)) pairs.push_back(candidate);
     }
     return pairs;
 }
@@ -145,6 +149,11 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
         Placer().RotateSegment(*junction.Owner().Get<RoadSegment>(), {0, degrees, 0});
         for (TrafficNode* arm : junction.Arms()) arm->LeaveNeighbour();
         pairs = PairAsTheyLook(junction, streets, isQuarter ? PastArm : -1);
+        if (isQuarter && junction.Arms().size() > 4 && pairs.size() < streets.size()) {
+            throw ChangeRefused(
+                "A quarter turn leaves one of these streets without an arm, so nothing was turned. To turn the junction a little, "
+                "set its \"Yaw\".");
+        }
         LeadOnAsStreets(junction, pairs, alike);
     });
     // What finds no arm stays open, and neither sees another street nor gets one in a gap.

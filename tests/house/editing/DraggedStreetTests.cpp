@@ -149,6 +149,21 @@ TEST_F(Editing, ALaneThatWasBentByHandStaysSoWhenItsJunctionIsTurned) {
     EXPECT_EQ(std::ranges::count_if(stage->FindAll<Path>(), leadsThere), 1);
 }
 
+TEST_F(Editing, ACrossingIsNotTurnedAwayFromItsFifthStreet) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-130, 0, 0}, {130, 0, 0}});
+    Draw({{0, 0, -110}, {0, 0, 110}});
+    Draw({{0, 0, 0}, {90, 0, 90}});
+    Do("press Escape");
+    Click({0, 0, 0});
+    const auto open = OpenEnds();
+    Do("press T");
+    EXPECT_EQ(OpenEnds(), open);
+    ASSERT_EQ(log.Lines().size(), 1);
+    EXPECT_TRUE(log.Contains("without an arm, so nothing was turned"));
+}
+
 TEST_F(Editing, StreetsStayJoinedWhenAJunctionIsTurnedOrGone) {
     Open("Scenes/SmallCity");
     const auto segmentOf = [](const TrafficNode* node) {
