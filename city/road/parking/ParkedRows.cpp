@@ -1,5 +1,6 @@
 #include "city/road/parking/ParkedRows.h"
 
+#include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNodeExtension.h"
@@ -12,6 +13,47 @@ std::vector<Vec3> PlacesOf(const RoadSegmentCreator& street) {
     for (const Ref<TrafficNode>& node : street.createdTrafficNodes)
         if (node && street.IsParkingPlace(*node)) places.push_back(node->Owner().Position());
     return places;
+}
+
+// Behind places across the road, people come round the row there. Before lanes merge, a car needs to see those beside it.
+float LastMetres(const Path& lane, bool across) {
+    constexpr float BeforeMerging = 15;
+    const TrafficNode* end = lane.connectedTrafficNode.Get();
+    const TrafficNode* next = end ? EndOfStreet(*end) : nullptr;
+    return next && next->laneCount < end->laneCount ? BeforeMerging : across ? 6 : 2;
+}
+
+// Where a car leaves the lane on its way into a place.
+static float MetresToTurn(const Path& wayIn, std::span<const Vec3> lane) {
+    constexpr float Aside = 0.1f;
+    const std::vector<Vec3> points = PathHelper::ControlPoints(wayIn);
+    size_t i = points.size() - 1;
+    while (i > 0 && PathHelper::DistanceTo(lane, points[i]) > Aside) --i;
+    return PathHelper::MetresAlong(lane, points[i]);
+}
+
+std::vector<ParkingRoom> RoomsOfPlaces(const RoadSegmentCreator& street) {
+    constexpr float BeforeTurn = 1;  // metres behind the beginning of a lane
+    std::vector<ParkingRoom> rooms;
+    const std::vector<Path*> paths = street.Owner().GetAllInChildren<Path>();
+    for (const Path* wayOut : paths) {
+        const TrafficNode* place = wayOut->sourceTrafficNode.Get();
+        const Path* lane = place && street.IsParkingPlace(*place) ? wayOut->connectedPath.Get() : nullptr;
+        if (!lane) continue;
+        const std::vector<Vec3> road = lane->WaypointPositions();
+        const Vec3 position = place->Owner().Position();
+        const int stretch = PathHelper::NearestStretch(road, position);
+        const bool isAcross = std::abs(Dot(place->Owner().Forward(), Normalized(road[stretch + 1] - road[stretch]))) < 0.5f;
+        const float last = PathHelper::MetresAlong(road, wayOut->EndPosition());
+        float first = last;
+        for (const Vec3& point : PathHelper::ControlPoints(*wayOut))
+            first = std::min(first, PathHelper::MetresAlong(road, point));
+        for (const Path* wayIn : paths)
+            if (wayIn->connectedTrafficNode == place) first = std::min(first, MetresToTurn(*wayIn, road));
+        rooms.push_back({position, PathHelper::PointAlong(road, first - BeforeTurn),
+                         PathHelper::PointAlong(road, last + LastMetres(*lane, isAcross))});
+    }
+    return rooms;
 }
 
 float MetresToPlace(std::span<const Vec3> line, const Vec3& point, const Vec3& place) {

@@ -7,6 +7,13 @@
 namespace city {
 
 std::vector<Vec3> PlacesOf(const RoadSegmentCreator& street);
+// The stretch of a lane in which cars turn into a place and come out again. No street ends in it.
+struct ParkingRoom {
+    Vec3 Place, First, Last;
+};
+std::vector<ParkingRoom> RoomsOfPlaces(const RoadSegmentCreator& street);
+// Of a lane, in which nobody comes back onto it from a place.
+float LastMetres(const Path& lane, bool across);
 // Metres along the street from one of its points to a place beside it, however far aside that lies.
 float MetresToPlace(std::span<const Vec3> line, const Vec3& point, const Vec3& place);
 // The points of a lane that a car passes before it swings in, towards the next point of its way into a place. Right behind a

@@ -680,5 +680,39 @@ TEST_F(Editing, AStreetWithParkingPlacesTakesStopsAndStreetsThatKeepClearOfThem)
     EXPECT_TRUE(queue.Owner().GetInParents<RoadSegmentCreator>()->HasParkingPlaces());
 }
 
+TEST_F(Editing, ACrossingIsDrawnAnewBetweenTheParkingPlacesThatItHad) {
+    for (const char* style : {"along", "across"}) {
+        for (const bool wasWhole : {false, true}) {
+            SCOPED_TRACE(fmt::format("{}, {}", style, wasWhole));
+            Open("Mine/New");
+            Show({0, 0, 0}, 400);
+            Draw({{-130, 0, 0}, {130, 0, 0}});
+            Draw({{0, 0, -100}, {0, 0, 100}});
+            for (const Vec3& lane : {Vec3(26, 0, -2), Vec3(-26, 0, 2)}) {
+                Do("press Escape\npress Escape");
+                Click(lane);
+                Do(fmt::format("click \"Park {} here\"\nwait 0.05\nclick \"Create the line\"", style));
+            }
+            const std::vector<float> before = FromLane();
+            ASSERT_EQ(before.size(), 8);
+            Do("press Escape\npress Escape");
+            if (wasWhole) {  // without its side streets, which leave no crossing behind
+                for (const float z : {-60.0f, 60.0f}) {
+                    Click({2, 0, z});
+                    Do("press Delete\npress Escape");
+                }
+            } else {
+                Click({0, 0, 0});
+                Do("press Delete");
+            }
+            Draw({{0, 0, -50}, {0, 0, 50}});
+            ExpectEqual(FromLane(), before);
+            Do("press Escape\npress Escape");
+            Click({0, 0, 0});
+            EXPECT_EQ(Picked<RoadSegmentCreator>().Arms().size(), 4);
+        }
+    }
+}
+
 }  // namespace
 }  // namespace city
