@@ -90,6 +90,8 @@ public:
 
 private:
     std::optional<size_t> FindStreet(const Waymark& mark) const;
+    // In driving order. Where one is gone, another one joins the same two crossings; else there are none.
+    std::vector<Path*> FindUsualStreets() const;
 };
 
 // A line. It keeps its number of vehicles, which go round for ever.

@@ -42,6 +42,13 @@ public:
           staysInStreets_(!(stretches_.empty() && streets.empty()) && std::ranges::none_of(stretches_, &Stretch::IsTrack) &&
                           std::ranges::none_of(streets, IsForTramsOnly)) {}
 
+    // For the shortest way, wherever it ran.
+    Course Forgotten() const {
+        Course course = *this;
+        course.stretches_ = {};
+        return course;
+    }
+
     // A line of trams or buses doesn't get onto a railway because that is the shortest way, nor by a change of its streets.
     bool IsClosed(const Path& path) const { return staysInStreets_ && IsForTramsOnly(&path); }
 
@@ -321,19 +328,36 @@ void TrafficRoute::MoveWaymarks() {
 }
 
 bool TrafficRoute::HasStreetBack() const {
-    const auto isThere = [&](const Waymark& mark) { return PathAt(*this, mark) != nullptr; };
-    return std::ranges::any_of(waymarks, [&](const Waymark& mark) { return !FindStreet(mark) && isThere(mark); }) ||
-           (!usualWay.empty() && std::ranges::all_of(usualWay, isThere));
+    const auto isBack = [&](const Waymark& mark) { return !FindStreet(mark) && PathAt(*this, mark); };
+    return std::ranges::any_of(waymarks, isBack) || !FindUsualStreets().empty();
+}
+
+// Whether a street joins the two crossings at which these end and begin.
+static bool AreJoinedByStreet(Path& before, const Path& behind, const Course& course) {
+    const auto way = FindWay(before, behind, course);
+    return way && std::ranges::count_if(*way, &Path::EnterOfCrossroad) <= 2;
+}
+
+std::vector<Path*> TrafficRoute::FindUsualStreets() const {
+    std::vector<Path*> streets;
+    for (const Waymark& mark : usualWay) streets.push_back(PathAt(*this, mark));
+    const auto first = std::ranges::find_if(streets, [](const Path* street) { return street != nullptr; });
+    if (first == streets.end()) return {};
+    std::ranges::rotate(streets, first);
+    const Course course = Course(*this).Forgotten();
+    std::vector<Path*> found;
+    bool isMissing = false;  // what lay between the last one that was found and the next
+    for (Path* street : streets) {
+        if (!street) isMissing = true;
+        else if (isMissing && !AreJoinedByStreet(*found.back(), *street, course)) return {};
+        else if (std::ranges::count(found, street) == 0) found.push_back(street), isMissing = false;
+    }
+    return isMissing && !AreJoinedByStreet(*found.back(), *found.front(), course) ? std::vector<Path*>() : found;
 }
 
 bool TrafficRoute::TakeUsualWay() {
     constexpr float Longest = 1.5f;  // times the direct way from street to street
-    std::vector<Path*> streets;
-    for (const Waymark& mark : usualWay) {
-        Path* street = PathAt(*this, mark);
-        if (!street) return false;
-        if (std::ranges::count(streets, street) == 0) streets.push_back(street);
-    }
+    const std::vector<Path*> streets = FindUsualStreets();
     if (streets.empty()) return false;
     const auto leadsOn = [&] {
         float direct = 0, laid = 0;
@@ -353,6 +377,7 @@ bool TrafficRoute::TakeUsualWay() {
     }
     usualWay.clear();
     std::erase_if(waymarks, [&](const Waymark& mark) { return !FindStreet(mark); });  // of streets on the way round
+    if (waymarks.empty()) waymarks.push_back(Waymark::On(*streets[0], streets[0]->GetMiddlePosition()));
     return true;
 }
 

@@ -234,6 +234,22 @@ TEST_F(Editing, ALineGoesRoundAStreetThatIsGoneAndComesBackWithIt) {
     }
 }
 
+TEST_F(Editing, ALineTakesTheStreetThatJoinsTheSameCrossingsAsItsOldOne) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 420);
+    LayLineFrom({-67, 0, -2});
+    const auto& line = *stage->FindFirst<TrafficPublicRoute>();
+    const float metres = line.Length();
+    for (const Vec3& street : {Vec3(-60, 0, -2), Vec3(2, 0, -64)}) {  // the first one is where the line was begun
+        Click(street);
+        Do("press Delete\nsee \"goes another way now\"");
+        const bool isAlongX = street.x < 0;
+        Draw({isAlongX ? Vec3(-110, 0, 0) : Vec3(0, 0, -110), isAlongX ? Vec3(-62, 0, 25) : Vec3(25, 0, -62),
+              isAlongX ? Vec3(-14, 0, 0) : Vec3(0, 0, -14)});
+        EXPECT_NEAR(line.Length(), metres, 25);
+    }
+}
+
 TEST_F(Editing, ALineIsBackOnItsWayWithTheLastOfItsStreets) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 420);
