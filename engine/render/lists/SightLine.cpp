@@ -97,7 +97,8 @@ SightLine::SightLine(const Viewpoint& from, const PlayerInView& player, Earlier 
                              (length_ * toPlayer));
         }
         if (i >= Lines) continue;
-        toPlayer_.push_back((player.Feet + right * across + Up * Lerp(Ankles, player.Size.y, up) - eye_) * toPlayer);
+        toMiddle_.push_back(player.Feet + right * across + Up * Lerp(Ankles, player.Size.y, up) - eye_);
+        toPlayer_.push_back(toMiddle_.back() * toPlayer);
         intoPicture_.push_back(into * nearby);
     }
 }
@@ -162,7 +163,7 @@ SightLine::Range SightLine::ThinnessOfBody(const PlacedMesh& body, const Manner&
     if (manner.IsVehicle && off < NearVehicle && !ontoStreet_.empty())
         thinness = glm::max(thinness, share(OfStreet, ontoStreet_));
     if (thinness.x < manner.Most && ComesNear(body, std::max(player_.Size.x, player_.Size.y) / 2))
-        thinness = glm::max(thinness, manner.Most * share(manner.Hides, toPlayer_));
+        thinness = glm::max(thinness, manner.Most * share(manner.Hides, manner.ReachesOver ? toMiddle_ : toPlayer_));
     if (thinness.x < manner.Most && off < length_ && !toAim_.empty())
         thinness = glm::max(thinness, manner.Most * share(manner.Hides, toAim_));
     return thinness;
@@ -206,8 +207,10 @@ SightLine::Range SightLine::ThinnessOf(const PlacedMesh& thing, const MeshBounds
     constexpr Manner OfBurning{.Most = OfVehicles, .Hides = {0.9f, 1}};
     if (mesh.Has(Surface::Wheel) && Burns(thing)) return ThinnessOfBody(thing, OfBurning);
     if (mesh.Has(Surface::Wheel)) return ThinnessOfBody(thing, {.Most = OfVehicles, .IsBulky = true, .IsVehicle = true});
-    if (mesh.Has(Surface::Leaves) && top > foot.y + LeastTree)
-        return glm::max(ThinnessOfBody(thing, {.IsBulky = true, .Hides = {0, 0.3f}}), ThinnessOfBody(Upright(foot, top), {}));
+    if (mesh.Has(Surface::Leaves) && top > foot.y + LeastTree) {
+        return glm::max(ThinnessOfBody(thing, {.IsBulky = true, .ReachesOver = true, .Hides = {0, 0.3f}}),
+                        ThinnessOfBody(Upright(foot, top), {}));
+    }
     if (seesPastHouses_ && HangsBetween(bounds)) return Range(Gone);
     if (IsOfPost(mesh, bounds.Size)) return ThinnessOfBody(Upright({foot.x, player_.Feet.y, foot.z}, top), {});
     // From behind the wall of a room its shelves would fill the picture.

@@ -42,12 +42,13 @@ private:
     using Range = Vec2;
     uint8_t ByAndBy(const PlacedMesh& thing, const Range& thinness, bool isTraveller) const;  // a person or a vehicle
     struct Manner {
-        float Most = 1;          // so thin it gets when it hides the player
-        bool IsEntered = true;   // cameras pass through it
-        Vec2 Near{0.6f, 1.2f};   // metres before the eye at which such a thing is gone, and at which it is whole
-        bool IsBulky = false;    // it may fill the picture from farther away
-        bool IsVehicle = false;  // it may do so from below the eye of a camera that looks down
-        Vec2 Hides{0.2f, 0.5f};  // so much of the player when it begins to thin out, and at most: his shins may be hidden
+        float Most = 1;            // so thin it gets when it hides the player
+        bool IsEntered = true;     // cameras pass through it
+        Vec2 Near{0.6f, 1.2f};     // metres before the eye at which such a thing is gone, and at which it is whole
+        bool IsBulky = false;      // it may fill the picture from farther away
+        bool IsVehicle = false;    // it may do so from below the eye of a camera that looks down
+        bool ReachesOver = false;  // a crown may hide a car that stands below it
+        Vec2 Hides{0.2f, 0.5f};    // so much of the player when it begins to thin out, and at most: his shins may be hidden
     };
     Range ThinnessOfBody(const PlacedMesh& body, const Manner& manner) const;
     Range ThinnessOf(const PlacedMesh& thing, const MeshBounds& bounds, bool isPerson) const;
@@ -64,6 +65,7 @@ private:
     Vec3 eye_, way_;  // the way ends at the player's chest
     float length_;
     std::vector<Vec3> toPlayer_, intoPicture_;  // lines from the eye
+    std::vector<Vec3> toMiddle_;                // of him or his car. The others end before it
     std::vector<Vec3> toAim_;                   // where that is: his shots begin beside him, and pass whatever is nearer
     std::vector<Vec3> ontoStreet_;              // likewise, and longer; none where the eye is behind the player's shoulder
     std::vector<Vec3> fires_;

@@ -110,6 +110,8 @@ TEST(ViewOfThePlayer, OpensWhatHidesHimAndNothingElse) {
                  {"a van that passes on the next lane", inCar, "Van", {-3, 0, 8}, false},
                  {"a van ahead of him", inCar, "Van", {0, 0, 16}, false},
                  {"a tree against which his car stands", inCar, "Tree", {0, 0, 7.5f}, true},
+                 {"a tree that hangs over his car", inCar, "Tree", {2, 0, 9.8f}, true},
+                 {"a tree behind his car", inCar, "Tree", {0, 0, 13}, false},
                  {"a post before him", player, "Mast", {0, 0, 6}, true},
                  {"a post beside him", player, "Mast", {2, 0, 8}, false},
                  {"a wall before him", player, "Wall", {0, 0, 7}, true},
