@@ -26,6 +26,13 @@ bool IsBraking(const EntityManager& entities, Entity car) {
     return speed && (speed->Value > movement->TargetSpeed + TooFast || std::abs(speed->Value) < Standing);
 }
 
+// A train thins out as one. 0: the car is of none.
+uint32_t TrainOf(const EntityManager& entities, Entity car) {
+    if (!entities.Has<TrainTag>(car)) return 0;
+    const auto* wagon = entities.TryGet<TrafficWagonComponent>(car);
+    return static_cast<uint32_t>((wagon ? wagon->OwnerEntity : car).Index) + 1;
+}
+
 // Cars have paint, wheels that turn and tail lights, and move smoothly.
 class CarLooks : public SceneDrawer {
     void AddTo(MeshList&, const DrawnScene& scene) override {
@@ -35,6 +42,7 @@ class CarLooks : public SceneDrawer {
 
     void Dress(const EntityManager& entities, Entity car, LocalToWorld& at, InstanceDraft& draft) override {
         motion_.Smooth(car, at);
+        draft.SetWhole(TrainOf(entities, car));
         if (!draft.IsPainted() && !entities.Has<MeshTint>(car))
             draft.Paint(UsualPaint(draft.Mesh(), static_cast<uint32_t>(car.Index)));
         if (entities.Has<CarExplodeVfxProcessedTag>(car)) {
@@ -66,6 +74,7 @@ struct CarHullLooksSystem : System {
             if (!renderer) return;
             renderer->tint = tint ? tint->Value : UsualPaint(renderer->SharedMesh(), static_cast<uint32_t>(car.Index));
             renderer->values[StandardValue::Braking] = IsBraking(Entities(), car);
+            renderer->whole = TrainOf(Entities(), car);
             if (!wheels || Entities().Has<CarEntityAdapterLink>(car)) return;
             renderer->values[StandardValue::WheelTurn] = wheels->Spin;
             renderer->values[StandardValue::Steering] = wheels->Steering;

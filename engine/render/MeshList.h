@@ -8,6 +8,7 @@
 #include "engine/render/ViewVolume.h"
 
 #include <array>
+#include <map>
 #include <memory>
 #include <span>
 #include <vector>
@@ -206,6 +207,7 @@ private:
     ViewSet ViewsOf(const Vec3& center, float radius, bool throwsShadow) const;
     ViewSet ShadowsOf(const Vec3& center, float radius) const;
     void ForgetOrder();
+    std::map<uint32_t, uint8_t> ThinnessOfWholes();
     void AddCompanions();
     void AddVehicleSpots();
     void GroupBatches();
@@ -267,6 +269,8 @@ public:
     void LeaveOutOfPicture() { isLeftOut_ = true; }  // only its shadow is seen
     // What hangs on that one thins out together with it: a door, a lamp, or what somebody carries. People give their hips.
     void SetObject(const SceneObject& object) { object_ = &object; }
+    // Likewise all that have the same number, such as the cars of a train. 0: none has.
+    void SetWhole(uint32_t whole) { whole_ = list_.sight_ ? whole : 0; }
 
     // `skin` bends a mesh that has bones, before it is placed: a SkinPlacement for each.
     void AddAt(const Placement& place, std::span<const Placement> skin = {});
@@ -314,6 +318,7 @@ private:
     DrawnInstance drawn_;
     std::span<const Placement> skin_;
     const SceneObject* object_ = nullptr;
+    uint32_t whole_ = 0;
     std::optional<uint8_t> leastThinness_;  // as bits of the style. None: it is not known yet with what it thins out
     bool isPart_ = false;                   // of something that has been judged as a whole
     bool isLeftOut_ = false;

@@ -20,6 +20,7 @@ public:
     std::string material;  // none: the colours of the mesh
     Color tint{1, 1, 1, 1};
     NamedValues values;  // of this one alone: values["_Steering"] = 0.3f;
+    uint32_t whole = 0;  // see InstanceDraft::SetWhole
 
     // The material that it is drawn with: a change shows on all that share it.
     Material& SharedMaterial() const;

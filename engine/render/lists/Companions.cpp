@@ -5,10 +5,13 @@
 #include "engine/scene/SceneObject.h"
 
 #include <algorithm>
+#include <map>
 
 namespace engine {
 
-bool InstanceDraft::MustWait() const { return !leastThinness_ && (IsPerson() || (object_ && object_->Parent())); }
+bool InstanceDraft::MustWait() const {
+    return !leastThinness_ && (IsPerson() || whole_ != 0 || (object_ && object_->Parent()));
+}
 
 void InstanceDraft::AddAsCompanion() const {
     std::vector<Placement>& bones = part_.BonesOfCompanions;
@@ -16,6 +19,7 @@ void InstanceDraft::AddAsCompanion() const {
                                 .MaterialKey = look_.MaterialKey,
                                 .Drawn = drawn_,
                                 .Object = object_,
+                                .Whole = whole_,
                                 .IsPerson = IsPerson(),
                                 .IsLeftOut = isLeftOut_,
                                 .FirstBone = static_cast<uint32_t>(bones.size()),
@@ -29,6 +33,7 @@ InstanceDraft::InstanceDraft(MeshList& list, const MeshList::Companion& companio
                     companion.MaterialKey & 1 ? nullptr : std::bit_cast<const Material*>(companion.MaterialKey)) {
     drawn_ = companion.Drawn;
     object_ = companion.Object;
+    whole_ = companion.Whole;
     isLeftOut_ = companion.IsLeftOut;
     numbers_ = companion.Numbers;
 }
@@ -49,6 +54,22 @@ static int OrderOf(const SceneObject* object, const Meshes::Entry* mesh, bool is
     return depth;
 }
 
+// Each car of a train hides the player in its turn, or comes near the eye.
+std::map<uint32_t, uint8_t> MeshList::ThinnessOfWholes() {
+    constexpr auto Most = static_cast<int>(SightLine::ThinnestVehicle * DrawnInstance::ThinnessSteps + 0.5f);
+    std::map<uint32_t, uint8_t> wholes;
+    for (const auto& part : parts_) {
+        for (const Companion& each : part->Companions) {
+            if (each.Whole == 0) continue;
+            const InstanceDraft draft(*this, each);
+            const SightLine::Cut cut = sight_->Of({each.Drawn.Place, draft.look_.State.Mesh, draft.look_.Far});
+            uint8_t& thinness = wholes[each.Whole];
+            thinness = std::max(thinness, std::min<uint8_t>(cut.Style, Most * DrawnInstance::FirstThinnessBit));
+        }
+    }
+    return wholes;
+}
+
 void MeshList::AddCompanions() {
     struct Waiting {
         int Order;
@@ -65,13 +86,14 @@ void MeshList::AddCompanions() {
         }
     }
     std::ranges::stable_sort(waiting, {}, &Waiting::Order);
+    const std::map<uint32_t, uint8_t> wholes = ThinnessOfWholes();
     for (const auto& [order, owner, companion, middle] : waiting) {
         const bool isPerson = companion->IsPerson, isHis = isPerson && sight_->IsHis(middle);  // he may lean against a car
         InstanceDraft draft(*this, *companion);
-        draft.leastThinness_ = 0;
+        draft.leastThinness_ = companion->Whole != 0 ? wholes.at(companion->Whole) : 0;
         for (const auto& part : parts_) {
             for (const ThinnedThing& whole : part->Thinned) {
-                const bool isPart = !isPerson && whole.Object && companion->Object->IsBelow(*whole.Object);
+                const bool isPart = !isPerson && whole.Object && companion->Object && companion->Object->IsBelow(*whole.Object);
                 const bool isRider = isPerson && !isHis && whole.Thing.Mesh->Has(Surface::Wheel) && SitsIn(whole.Thing, middle);
                 if (isPart || isRider) draft.leastThinness_ = std::max(*draft.leastThinness_, whole.Thinness);
                 draft.isPart_ |= isPart;

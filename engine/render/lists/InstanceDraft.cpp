@@ -238,7 +238,7 @@ bool InstanceDraft::IsGoneWithVehicle() const {
     const bool wouldChange = plain >= Form::Far && distance < Near && list_.from_.Coarseness > 1;
     Form form = wouldChange ? std::max(FormFor(error / Finer), NearFormFor(error)) : plain;
     bool isOpened = false;
-    if (distance < list_.sightReach_ + radius + HalfVehicle && (views & Seen)) [[unlikely]] {
+    if ((distance < list_.sightReach_ + radius + HalfVehicle || whole_ != 0) && (views & Seen)) [[unlikely]] {
         if (MustWait()) return AddAsCompanion();
         isOpened = ThinOut(distance < list_.sightReach_ + radius);
         if (isOpened) form = NearFormFor(error);

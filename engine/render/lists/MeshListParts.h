@@ -102,12 +102,13 @@ struct MeshList::Layer {
     Block Instances;
 };
 
-// A person near the way from the eye to the player, or something that hangs on another thing.
+// A person near the way from the eye to the player, or something that thins out with another thing.
 struct MeshList::Companion {
     MeshId Mesh;
     uintptr_t MaterialKey;
     DrawnInstance Drawn;
     const SceneObject* Object;
+    uint32_t Whole;
     bool IsPerson, IsLeftOut;
     uint32_t FirstBone, Bones;
     std::array<float, ShaderPiece::MostNumbers> Numbers;

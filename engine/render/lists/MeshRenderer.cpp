@@ -67,6 +67,7 @@ class MeshRenderers : public SceneDrawer {
             if (IsLeftOut(renderer.Owner(), list.From())) [[unlikely]]
                 draft.LeaveOutOfPicture();
             if (list.OpensAround(place.Position, Longest)) draft.SetObject(renderer.Owner());
+            draft.SetWhole(renderer.whole);
             draft.AddAt(place);
         });
     }

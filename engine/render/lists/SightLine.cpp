@@ -203,10 +203,9 @@ SightLine::Range SightLine::ThinnessOf(const PlacedMesh& thing, const MeshBounds
         constexpr Manner OfPeople{.Most = 0.65f};  // one also wants to see who stands there
         return {ThinnessOfBody(Upright(below, top), OfPeople).x, ThinnessOfBody(Upright(below, top, Swaying), OfPeople).y};
     }
-    constexpr float OfVehicles = 0.75f;  // one also wants to see what stands there
-    constexpr Manner OfBurning{.Most = OfVehicles, .Hides = {0.9f, 1}};
+    constexpr Manner OfBurning{.Most = ThinnestVehicle, .Hides = {0.9f, 1}};
     if (mesh.Has(Surface::Wheel) && Burns(thing)) return ThinnessOfBody(thing, OfBurning);
-    if (mesh.Has(Surface::Wheel)) return ThinnessOfBody(thing, {.Most = OfVehicles, .IsBulky = true, .IsVehicle = true});
+    if (mesh.Has(Surface::Wheel)) return ThinnessOfBody(thing, {.Most = ThinnestVehicle, .IsBulky = true, .IsVehicle = true});
     if (mesh.Has(Surface::Leaves) && top > foot.y + LeastTree) {
         return glm::max(ThinnessOfBody(thing, {.IsBulky = true, .ReachesOver = true, .Hides = {0, 0.3f}}),
                         ThinnessOfBody(Upright(foot, top), {}));

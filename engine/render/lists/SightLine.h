@@ -26,6 +26,8 @@ public:
     };
     SightLine(const Viewpoint& from, const PlayerInView& player, Earlier earlier);
 
+    static constexpr float ThinnestVehicle = 0.75f;  // one also wants to see what stands there
+
     // Nothing is in the way that ends farther from the eye.
     float Reach() const { return length_ + WidestCut(); }
 

@@ -283,6 +283,25 @@ TEST(ViewOfThePlayer, WhoSitsInAVehicleThinsOutWithIt) {
     EXPECT_EQ(whole, 1);
 }
 
+TEST(ViewOfThePlayer, ATrainThinsOutAsOneWhicheverOfItsCarsHidesHim) {
+    MeshList list;
+    for (const float along : {0.0f, 10.0f, 20.0f}) {
+        list.Begin({.Eyes = {.Position = {0, 2, 0}, .FieldOfView = 90}, .OpensFor = PlayerInView{.Feet = {0, 0, 12}}});
+        for (int car = 0; car < 3; ++car) {
+            InstanceDraft draft(list, MeshNamed("LongBus"));
+            draft.SetWhole(1);
+            draft.AddAt(Placement::Of({along - 12 * static_cast<float>(car), 0, 9}, FromEuler({0, 90, 0})));
+        }
+        list.Finish();
+        const std::vector<MeshList::Listed> seen = list.Read(MeshList::Eye);
+        ASSERT_GT(seen.size(), 1u);
+        for (const MeshList::Listed& each : seen) {
+            EXPECT_GT(each.Drawn->Style, 0) << along;
+            EXPECT_EQ(each.Drawn->Style, seen[0].Drawn->Style) << along;
+        }
+    }
+}
+
 TEST(ViewOfThePlayer, SomebodyWhoShiftsHisWeightDoesNotFlicker) {
     MeshList list;
     double time = 5;
