@@ -248,8 +248,7 @@ static bool IsDetour(std::span<const Vec3> line) {
     return PathHelper::LengthOf(line) > Longest * Distance(line.front(), line.back());
 }
 
-// A junction that was dragged onto a street: the street begins ahead of the arm then.
-static void ShortenBefore(const TrafficNode& arm, const TrafficNode& end) {
+void ShortenBefore(const TrafficNode& arm, const TrafficNode& end) {
     const std::optional<DrawnEnd> street = DrawnEnd::Of(&end);
     const float lack = DrawnStreet::Gap - Dot(end.Owner().Position() - arm.Owner().Position(), arm.Owner().Forward());
     if (street && lack > 0) street->Shorten(lack);

@@ -53,6 +53,9 @@ bool HasCorner(std::span<const Vec3> line);  // one that is too sharp for a stre
 void GiveRulesToGap(const DrawnEnd& end);
 void GiveRulesToGaps(RoadSegmentCreator& street);
 
+// A junction that was dragged onto a street, or has grown over its end: the street begins ahead of the arm then.
+void ShortenBefore(const TrafficNode& arm, const TrafficNode& end);
+
 bool HasOpenEnd(const RoadSegmentCreator& segment);
 // Such a street comes along with its junction as it is. That could be dragged past its far end, and would turn it into a hook.
 bool IsShortDeadEnd(const RoadSegmentCreator& street);

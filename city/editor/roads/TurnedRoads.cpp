@@ -160,12 +160,13 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
     for (const StreetToTurn& street : streets) street.End->hasLostStreet = true;
     for (TrafficNode* arm : junction.Arms())
         arm->hasLostStreet = std::ranges::any_of(turned.Gaps, [&](const Vec3& way) { return LooksAlong(*arm, way); });
+    dragged_.LeadBack(Placer());
     for (const auto& [arm, end, lanes] : pairs) {
+        ShortenBefore(*arm, *end);  // the arm that lay there was nearer to the middle, beside a narrower street
         if (roads) roads->Join(*arm, *end);
         lanes.GiveTo({arm, end});
     }
     GiveShapesBack(LanesBeyond(junction), shapes);
-    dragged_.LeadBack(Placer());
     LeadParkedStreetsAnew(junction);
     LeadStreetsAnew(junction, Placer());  // where they are connected first, their ends give way to lanes that lie aside
     if (!streets.empty()) ConnectMoved(junction);

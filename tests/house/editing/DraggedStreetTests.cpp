@@ -149,6 +149,21 @@ TEST_F(Editing, ALaneThatWasBentByHandStaysSoWhenItsJunctionIsTurned) {
     EXPECT_EQ(std::ranges::count_if(stage->FindAll<Path>(), leadsThere), 1);
 }
 
+TEST_F(Editing, ACrossingOfAWideAndANarrowStreetKeepsBothWhenItIsTurned) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-130, 0, 0}, {130, 0, 0}});
+    Set("Lane count", "3");
+    Draw({{0, 0, -110}, {0, 0, 110}});
+    Do("press Escape");
+    Click({0, 0, 0});
+    for (int quarter = 1; quarter <= 4; ++quarter) {
+        Do("press T");
+        EXPECT_EQ(OpenEnds(), 4) << quarter;
+    }
+    EXPECT_TRUE(log.Lines().empty());
+}
+
 TEST_F(Editing, ACrossingIsNotTurnedAwayFromItsFifthStreet) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
