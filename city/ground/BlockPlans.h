@@ -8,6 +8,7 @@ namespace city {
 struct BlockSite {
     city::Land Land;
     bool IsLawn = false;
+    bool HasTrack = false;
     std::vector<Footprint> KeptFree;  // in and right beside it
 
     bool operator==(const BlockSite&) const = default;

@@ -61,11 +61,14 @@ std::vector<Footprint> FindWays(std::span<SceneObject* const> roots) {
     return ways;
 }
 
-FootprintGrid FindKeptFree(std::span<SceneObject* const> roots, std::span<const Track> tracks,
-                           std::span<const Footprint> ways) {
+FootprintGrid GroundOf(std::span<const Track> tracks) {
     FootprintGrid keptFree;
     for (const Track& track : tracks)
         for (const Footprint& piece : KeptFreeFor(track)) keptFree.Add(piece);
+    return keptFree;
+}
+
+FootprintGrid FindKeptFree(std::span<SceneObject* const> roots, FootprintGrid keptFree, std::span<const Footprint> ways) {
     for (const Footprint& area : KeepFree::AreasIn(roots)) keptFree.Add(area);
     for (const Footprint& way : ways) keptFree.Add(way);
     for (const SceneObject* root : roots) {
@@ -157,7 +160,8 @@ BlockKind DrawKind(float central, RandomGenerator& random) {
 PlannedBlock Plan(const BlockSite& site) {
     const float central = Centrality(MiddleOf(site.Land));
     RandomGenerator random = RandomGenerator::FromIndex(SeedOf(site.Land));
-    const BlockKind kind = site.IsLawn ? BlockKind::Lawn : DrawKind(central, random);
+    BlockKind kind = site.IsLawn ? BlockKind::Lawn : DrawKind(central, random);
+    if (kind == BlockKind::Park && site.HasTrack) kind = BlockKind::Lawn;  // its paths would lead across
     FootprintGrid keptFree;
     for (const Footprint& free : site.KeptFree) keptFree.Add(free);
     PlannedBlock planned = PlanBlock(site.Land, kind, keptFree, central, random);
@@ -165,8 +169,13 @@ PlannedBlock Plan(const BlockSite& site) {
     return planned;
 }
 
-std::vector<PlannedBlock> PlanBlocks(const Region& streets, const FootprintGrid& keptFree, const std::vector<Vec2>& roundabouts,
-                                     BlockPlans* last) {
+bool IsOn(const Land& land, const FootprintGrid& tracks) {
+    return std::ranges::any_of(tracks.Touching(ExtentOf(land.front())),
+                               [&](const Footprint& piece) { return piece.Overlaps(land.front()); });
+}
+
+std::vector<PlannedBlock> PlanBlocks(const Region& streets, const FootprintGrid& keptFree, const FootprintGrid& tracks,
+                                     const std::vector<Vec2>& roundabouts, BlockPlans* last) {
     constexpr float Beside = 5;  // metres: more than a tree reaches beyond its block
     std::vector<Land> lands = streets.Holes();
     ExpectMemoryFor(lands);
@@ -174,9 +183,9 @@ std::vector<PlannedBlock> PlanBlocks(const Region& streets, const FootprintGrid&
     std::vector<PlannedBlock> blocks(lands.size());
     Workers::Shared().Run(static_cast<int>(blocks.size()), [&](int number) {
         const auto i = static_cast<size_t>(number);
-        const bool isLawn = IsLawn(lands[i], roundabouts);
+        const bool isLawn = IsLawn(lands[i], roundabouts), hasTrack = IsOn(lands[i], tracks);
         const Extent around = ExtentOf(lands[i].front()).Grown(Beside);
-        sites[i] = {.Land = std::move(lands[i]), .IsLawn = isLawn, .KeptFree = keptFree.Touching(around)};
+        sites[i] = {.Land = std::move(lands[i]), .IsLawn = isLawn, .HasTrack = hasTrack, .KeptFree = keptFree.Touching(around)};
         const auto isSame = [&](size_t old) { return last->Sites[old] == sites[i]; };
         const std::optional<size_t> known = last ? FindAgain(i, last->Sites.size(), isSame) : std::nullopt;
         blocks[i] = known ? last->Blocks[*known] : Plan(sites[i]);
@@ -401,8 +410,8 @@ std::optional<CityLayout> CityLayout::Of(std::span<SceneObject* const> roots, Sl
     if (ground.Streets.IsEmpty()) return std::nullopt;
     CityLayout layout{.Kerbs = ground.Asphalt.Rings(), .Sights = CitySights::Of(roots)};
     const std::vector<Footprint> ways = FindWays(roots);
-    const FootprintGrid keptFree = FindKeptFree(roots, ground.Tracks, ways);
-    std::vector<PlannedBlock> blocks = PlanBlocks(ground.Streets, keptFree, MiddlesOfRoundabouts(roots), last);
+    const FootprintGrid tracks = GroundOf(ground.Tracks), keptFree = FindKeptFree(roots, tracks, ways);
+    std::vector<PlannedBlock> blocks = PlanBlocks(ground.Streets, keptFree, tracks, MiddlesOfRoundabouts(roots), last);
     const Region water = WaterIn(roots, ground.Streets, ways);
     for (PlannedBlock& block : blocks)
         if (!water.IsEmpty() && water.Bounds().Touches(block.Block.Bounds)) Flood(block, water);

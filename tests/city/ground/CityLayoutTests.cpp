@@ -244,6 +244,25 @@ TEST(CityLayout, BlocksThatOnlyTouchAtACornerArePlannedApart) {
     ExpectAreasToCoverThePlane(layout);
 }
 
+TEST(CityLayout, NoPathOfAParkLeadsAcrossARailway) {
+    LaidCity city({.Columns = 7, .Rows = 7});
+    const auto findPark = [](const CityLayout& layout) {
+        return *std::ranges::find(layout.Blocks, BlockKind::Park, &BlockLayout::Kind);
+    };
+    const Extent park = findPark(city.Layout()).Bounds;
+    const Vec2 middle = park.Middle();
+    auto& railway = city.Stage.Copy(*Assets::LoadTemplate(CityEditorBookmarks::ROAD_SEGMENT_PREFAB_PATH), &city.Roads.Owner());
+    auto& street = railway.Get<RoadSegmentCreator>()->drawnStreet;
+    street.oneWay = true;
+    street.SetCustomPath(std::array{Vec3(middle.x - 20, 0, middle.y), Vec3(middle.x + 20, 0, middle.y)});
+    for (Path* lane : railway.GetAllInChildren<Path>()) {
+        lane->rail = true;
+        lane->trafficGroupMask = {.TrafficMaskGroup = TrafficGroupMask::MaskType::Allowed,
+                                  .TrafficGroupAllowed = TrafficGroupType::Tram};
+    }
+    EXPECT_EQ(AreaAt(city.Layout(), middle + Vec2(0, 6)), AreaKind::Lawn);
+}
+
 TEST(CityLayout, ThereIsNoneForRoadsWithSlopes) {
     LaidCity city({});
     city.Roads.Owner().SetRotation(AngleAxis(3, Right));
