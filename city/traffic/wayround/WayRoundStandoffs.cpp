@@ -1,16 +1,16 @@
 #include "city/traffic/wayround/WayRoundStandoffs.h"
 
+#include "city/traffic/route/FollowRoute.h"
 #include "city/traffic/wayround/WayRoundMoves.h"
 
 namespace city {
 
 bool IsStuckBesideLane(const EntityManager& entities, const PathGraph& graph, Entity car) {
-    constexpr float Patience = 8, Aside = 1;  // seconds, metres
-    const int path = entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex;
-    if (entities.Get<const TrafficStuckInfoComponent>(car).HeldSeconds < Patience || !graph.Exist(path)) return false;
-    const Vec3 position = entities.Get<const LocalTransform>(car).Position;
-    return HasStopped(entities.Get<const SpeedComponent>(car).Value) &&
-           Distance(Flat(graph.GetClosestPoint(path, position)), Flat(position)) > Aside;
+    constexpr float Patience = 8;  // seconds
+    return entities.Get<const TrafficStuckInfoComponent>(car).HeldSeconds >= Patience &&
+           HasStopped(entities.Get<const SpeedComponent>(car).Value) &&
+           IsBesideLane(graph, entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex,
+                        entities.Get<const LocalTransform>(car).Position);
 }
 
 // The driver right before a car who looks towards it, and stands.

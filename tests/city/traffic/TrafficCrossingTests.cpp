@@ -245,6 +245,25 @@ TEST(TrafficObstacles, ABusThatWaitsInABendBeforeAClosedGateDoesNotBackUp) {
     EXPECT_GT(slowest, -0.1f);
 }
 
+// A bus takes the short piece before the line from afar. It is not beside its lane then, and looks for no way round the others.
+TEST(TrafficObstacles, ABusThatHasLongWaitedToMergeStaysBeforeTheLine) {
+    TestCity city;
+    std::vector<int> toLine, merges;
+    for (const float lane : {0.0f, -4.0f}) {
+        city.Roads.Path({{-100, 0, lane}, {-5, 0, lane}});
+        toLine.push_back(city.Roads.Path({{-5, 0, lane}, {0, 0, lane}}));
+        merges.push_back(city.Roads.Path({{0, 0, lane}, {20, 0, 0}}));
+    }
+    city.Roads.Path({{20, 0, 0}, {100, 0, 0}});
+    city.Roads.Build();
+    city.Entities.Edit<TrafficSettingsComponent>(city.Car(merges[0], 1)).MaxSpeed = 0;
+    const Entity bus = city.Car(toLine[1], 0);
+    city.Entities.Edit<BoundsComponent>(bus).Size.z = 11.5f;
+    city.Entities.Edit<LocalTransform>(bus).Position.x = -9;
+    city.Run(60);
+    EXPECT_LT(city.Position(bus).x, -6);
+}
+
 TEST(TrafficObstacles, ABusStopsBehindOneThatIsOnTheShortPieceBeforeTheLineFromAfar) {
     TestCity city;
     const int street = city.Roads.Path({{-121, 0, 0}, {-1, 0, 0}}), toLine = city.Roads.Path({{-1, 0, 0}, {0, 0, 0}});
