@@ -324,6 +324,15 @@ static bool KeepsTailBefore(const PathGraph& graph, const CarHashData& car, int 
     return HasTailBefore(graph, car, street) && (Stands(car) || IsTooShortFor(car.Length, graph.GetPathData(street)));
 }
 
+// The last car on a lane that leads away from a crossing, while its tail is so near to that.
+static const CarHashData* FindCarBehind(const TrafficCrossroads::Road& road, int lane, float metres) {
+    const auto cars = road.Cars.On(lane);
+    const float length = road.Graph.GetPathData(lane).PathLength;
+    if (!cars.empty()) return length - cars.back().DistanceToEnd - cars.back().Length / 2 < metres ? &cars.back() : nullptr;
+    const auto next = road.Graph.GetConnectedPaths(lane);
+    return length < metres && next.size() == 1 ? FindCarBehind(road, next.front(), metres - length) : nullptr;
+}
+
 // A car on a way beside this one's that would touch it, since one of them is long and turns.
 ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHashData& car, const Traffic& traffic) const {
     if (const CarHashData* other = FindCarInTailSwing(road, car)) return WaitFor(*other);
@@ -341,29 +350,19 @@ ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHas
         // A car that has just left the other way is in the way too: where both come out side by side, and while its tail is
         // there. One that stands covers no more ground than it does now.
         for (const int exit : road.Graph.GetConnectedPaths(way.Other)) {
-            if (road.Cars.On(exit).empty()) continue;
-            const CarHashData& last = road.Cars.On(exit).back();
-            const bool isBeside =
-                SweepsStartOf(road.Graph, car, exit, last) &&
-                Distance(last.Position, road.Graph.GetStartPosition(exit)) < (car.Length + last.Length) * 0.5f;
+            const CarHashData* last = FindCarBehind(road, exit, car.Length / 2);
+            if (!last) continue;
             const bool leadsHere = road.Graph.HasRelatedPath(car.NextPathIndex, exit, RelationType::ConnectedBy);
-            const bool isInWay = Stands(last) ? StandsOnWayOf(road.Graph, last, car) : touches(last);
-            if (isBeside || (!leadsHere && KeepsTailBefore(road.Graph, last, exit) && isInWay)) return WaitFor(last);
+            const bool isInWay = Stands(*last) ? StandsOnWayOf(road.Graph, *last, car) : touches(*last);
+            if (SweepsStartOf(road.Graph, car, exit, *last) ||
+                (!leadsHere && KeepsTailBefore(road.Graph, *last, exit) && isInWay))
+                return WaitFor(*last);
         }
     }
     return {};
 }
 
 // --- it would touch somebody in a bend before the crossing ---
-
-// The last car on a lane that leads away from a crossing, while its tail is so near to that.
-static const CarHashData* FindCarBehind(const TrafficCrossroads::Road& road, int lane, float metres) {
-    const auto cars = road.Cars.On(lane);
-    const float length = road.Graph.GetPathData(lane).PathLength;
-    if (!cars.empty()) return length - cars.back().DistanceToEnd - cars.back().Length / 2 < metres ? &cars.back() : nullptr;
-    const auto next = road.Graph.GetConnectedPaths(lane);
-    return length < metres && next.size() == 1 ? FindCarBehind(road, next.front(), metres - length) : nullptr;
-}
 
 // The first car that passes the bend, or is about to, and that `touches` names.
 static const CarHashData* FindLeaving(const TrafficCrossroads::Road& road, int exit, float metres, const auto& passing,

@@ -277,6 +277,34 @@ TEST(TrafficObstacles, NobodyPassesACarWhoseRearIsStillWhereTheStreetWidens) {
     }
 }
 
+// A drawn street begins with a short piece, and the lorry is beyond that.
+TEST(TrafficObstacles, ABusDoesNotTurnIntoTheLaneBesideALorryThatStandsRightBehindTheTurn) {
+    for (const float length : {11.5f, 4.6f}) {
+        TestCity city;
+        const auto turnFrom = [&](float lane) {
+            const int turn =
+                city.Roads.Path({{lane, 0, -16}, {lane + 1, 0, -9 - lane / 2}, {9 + lane / 2, 0, -1 - lane}, {16, 0, -lane}});
+            city.Roads[turn].PathRoadType = PathRoadType::TurnRoad;
+            city.Roads[turn].Options = PathOptions::EnterOfCrossroad;
+            city.Roads.Path({{lane, 0, -100}, {lane, 0, -16}});
+            city.Roads.Path({{16, 0, -lane}, {21, 0, -lane}});
+            return city.Roads.Path({{21, 0, -lane}, {100, 0, -lane}});
+        };
+        const int beside = turnFrom(0), exit = turnFrom(4);
+        city.Roads.Build();
+        const Entity lorry = city.Car(beside, 0), car = city.Car(exit - 2, 40, 8);
+        city.Entities.Edit<BoundsComponent>(lorry).Size = {2.5f, 3, 8.4f};
+        city.Entities.Edit<BoundsComponent>(car).Size = {2.5f, 3, length};
+        city.Entities.Edit<TrafficSettingsComponent>(lorry).MaxSpeed = 0;
+        city.Run(15);
+        EXPECT_EQ(city.PathOf(car) == exit - 2, length > 10);
+        city.Entities.Edit<TrafficSettingsComponent>(lorry).MaxSpeed = 15;
+        city.Run(15);
+        EXPECT_EQ(city.PathOf(car), exit);
+        EXPECT_EQ(city.Figures().Overlaps, 0);
+    }
+}
+
 // Whoever comes waits before the crossing while a vehicle of this length stands in its turn there, if that is a bus.
 void ExpectWaitingForCarInTurn(TestCity& city, int turn, int before, float length, bool waits) {
     const Entity turning = city.Car(turn, 6), car = city.Car(before, 10, 8);
