@@ -71,15 +71,14 @@ ObstacleResult CheckLastCar(const Road& road, const CarHashData& car, int path, 
     return {};
 }
 
-// The rear of a long vehicle on a path may hang back over the start by so much.
-constexpr float Overhang = 9;
-// A bus that waits at a line is on the short piece before that already, which may begin right there.
-constexpr float OverhangAtLine = 15;
+// The rear of a long vehicle on a path may hang back over the start by so much: a bus that waits at a line is on the short
+// piece before that already, which may begin right there.
+constexpr float Overhang = 15;
 
 // How far before the start of a path a car has to look at it.
 static float ReachOf(const Road& road, const CarHashData& car, const ApproachData& approach) {
     return std::max(road.Config.MinDistanceToCheckNextPath,
-                    approach.Horizon + StandingDistance(road.Config, car.Length) + OverhangAtLine);
+                    approach.Horizon + StandingDistance(road.Config, car.Length) + Overhang);
 }
 
 // Between cars that pass each other.
@@ -96,10 +95,10 @@ static bool HasJustTurnedOff(const Road& road, const CarHashData& other, int pat
            (road.Graph.GetPathData(path).BayLane < 0 && HasRearInWayOf(road, other, car, car.NextPathIndex));
 }
 
-// Where a street widens, its lanes part within a few metres. A car that stands in one of them may still bar the way into the
-// next, at the end of another `way`.
+// Where a street widens, a car that stands in one of its lanes may still bar the way into the next, at the end of another
+// `way`.
 static ObstacleResult CheckLanesBehind(const Road& road, const CarHashData& car, int way, ApproachData& approach) {
-    if (road.Graph.GetPathData(way).PathLength > Overhang) return {};
+    if (road.Graph.GetPathData(way).HasOption(PathOptions::EnterOfCrossroad)) return {};
     for (const int lane : road.Graph.GetConnectedPaths(way)) {
         const auto cars = road.Cars.On(lane);
         if (!cars.empty() && HasRearInWayOf(road, cars.back(), car, car.NextPathIndex) &&
@@ -207,14 +206,20 @@ ObstacleResult CheckForNeighbourPath(const Road& road, const CarHashData& car, i
         return IsOnWay(road, car, path, other, halfWidth);
     };
     const auto isFarInWay = [&](const CarHashData& other) { return HasRearInWayOf(road, other, car, path); };
+    const auto check = [&](int lane) {
+        // Who goes into a bay is found on the car's own path.
+        if (road.Cars.On(lane).empty() || road.Graph.GetPathData(lane).BayLane >= 0) return ObstacleResult();
+        return CheckCorridor(road, car, lane, isOnWay, isFarInWay, approach);
+    };
     // On lanes beside, a car that has just changed lanes or turned may still reach into this one.
-    for (const auto& lanes : {road.Graph.GetNeighbourPaths(data), road.Graph.GetParallelPaths(data)}) {
-        for (const int lane : lanes) {
-            // Who goes into a bay is found on the car's own path.
-            if (road.Cars.On(lane).empty() || road.Graph.GetPathData(lane).BayLane >= 0) continue;
-            if (const auto found = CheckCorridor(road, car, lane, isOnWay, isFarInWay, approach); found.HasObstacle())
-                return found;
-        }
+    for (const int lane : road.Graph.GetParallelPaths(data))
+        if (const auto found = check(lane); found.HasObstacle()) return found;
+    for (const int way : road.Graph.GetNeighbourPaths(data)) {
+        if (const auto found = check(way); found.HasObstacle()) return found;
+        if (!road.Cars.On(way).empty() || data.HasOption(PathOptions::EnterOfCrossroad)) continue;
+        // So may the tail of one that stands where the street has widened.
+        for (const int lane : road.Graph.GetConnectedPaths(way))
+            if (const auto found = check(lane); found.HasObstacle()) return found;
     }
     return {};
 }

@@ -256,23 +256,33 @@ TEST(TrafficObstacles, ABusThatCannotTurnBesideAnAbandonedCarKeepsNoPlace) {
 }
 
 TEST(TrafficObstacles, NobodyPassesACarWhoseRearIsStillWhereTheStreetWidens) {
-    for (const int standsOn : {0, 1}) {
+    struct Case {
+        int StandsOn;
+        float Length, Widening;  // metres
+    };
+    for (const auto& [standsOn, length, widening] : {Case{0, 4, 6}, {1, 4, 6}, {0, 11.5f, 20}, {1, 11.5f, 20}}) {
+        SCOPED_TRACE(testing::Message() << length << " m long, in lane " << standsOn);
         TestCity city;
         const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 100}});
         std::vector<int> lanes;
         for (const float x : {0.0f, 4.0f}) {
-            city.Roads.Path({{0, 0, 100}, {x, 0, 106}});
-            lanes.push_back(city.Roads.Path({{x, 0, 106}, {x, 0, 200}}));
+            city.Roads.Path({{0, 0, 100}, {x, 0, 100 + widening}});
+            lanes.push_back(city.Roads.Path({{x, 0, 100 + widening}, {x, 0, 200}}));
         }
         city.Roads.Build();
         const Entity standing = city.Car(lanes[standsOn], 0.5f);
         city.Entities.Edit<TrafficSettingsComponent>(standing).MaxSpeed = 0;
+        city.Entities.Edit<BoundsComponent>(standing).Size = {2.5f, 3, length};
+        if (IsLong(length)) {
+            const float aside = static_cast<float>(standsOn);
+            city.Entities.Edit<LocalTransform>(standing) = {{3.4f * aside, 0, 117}, LookRotation({4 * aside, 0, 20})};
+        }
         const Entity car = city.Car(street, 20, 10);
         city.Run(15);
-        EXPECT_EQ(city.PathOf(car), street);
+        EXPECT_LT(city.Position(car).z, city.Position(standing).z - length / 2);
         city.Entities.Edit<TrafficSettingsComponent>(standing).MaxSpeed = 15;
         city.Run(15);
-        EXPECT_NE(city.PathOf(car), street);
+        EXPECT_GT(city.Position(car).z, 100 + widening);
         EXPECT_EQ(city.Figures().Overlaps, 0);
     }
 }
