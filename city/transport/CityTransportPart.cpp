@@ -13,6 +13,7 @@
 #include "city/transport/StreetFittings.h"
 #include "city/transport/TrafficPublicAuthorings.h"
 #include "city/transport/TrafficRoute.h"
+#include "city/transport/TrainAuthorings.h"
 #include "city/transport/TrainStation.h"
 #include "city/transport/TransportInitializer.h"
 #include "city/transport/layout/Railway.h"
@@ -156,13 +157,22 @@ void AddVehicles(CityBuilder& city) {
     }
 }
 
-// Those that a designer has laid. The plan's own are left out by Allowed().
+bool HasWagons(const CityBuilder& city, const TrafficPublicRoute& line) {
+    const auto* pool = city.Find<TrafficEntityPoolBakerRef>();
+    for (const Ref<TrafficCarPoolPreset>& preset : pool ? pool->presets : std::vector<Ref<TrafficCarPoolPreset>>()) {
+        for (const CarPrefabPair& vehicle : preset ? preset->Cars() : std::vector<CarPrefabPair>()) {
+            if (pool->vehicleDataCollection->GetCarModelIndexByID(vehicle.ID()) == line.Model())
+                return vehicle.EntityPrefab->Get<TrafficParentWagonAuthoring>() != nullptr;
+        }
+    }
+    return false;
+}
+
+// Those that a designer has laid. The plan's own are left out by Allowed(). A train also runs in streets.
 void LeaveOutTrams(const CityBuilder& city) {
     if (city.Settings().RailMovementSupport()) return;
     for (TrafficPublicRoute* line : city.SubScene().GetAllInChildren<TrafficPublicRoute>()) {
-        const bool isTramLine = line->trafficPublicType == TrafficPublicType::Train && !line->routes.empty() &&
-                                line->routes.front() && !IsTrack(*line->routes.front());
-        if (!isTramLine) continue;
+        if (line->trafficPublicType != TrafficPublicType::Train || line->routes.empty() || HasWagons(city, *line)) continue;
         Log::Warning(
             "{} stays empty: this city has no trams, as its settings say, or because it is a hybrid world. Buses can run there",
             line->Name());

@@ -367,6 +367,8 @@ TEST_F(Editing, TramsRunOnRailsInAStreetThatWasDrawnAndAStopLeavesItsRulesAlone)
     EXPECT_GE(std::ranges::count(line.routes, 3, [](const Ref<Path>& path) { return path->priority; }), 3);
     ASSERT_TRUE(view->Save("Mine/Town"));
     view->Pick(&line.Owner());
+    Set("Vehicle", "Train");
+    ASSERT_TRUE(view->Save("Mine/TrainTown"));
     Do("press Delete");
     const std::vector<Path*> paths = stage->FindAll<Path>();
     EXPECT_TRUE(std::ranges::none_of(paths, &Path::rail)) << "the rails go with their line";
@@ -378,11 +380,13 @@ TEST_F(Editing, TramsRunOnRailsInAStreetThatWasDrawnAndAStopLeavesItsRulesAlone)
         EXPECT_EQ(ServedStops(city, /*seconds=*/300), 2u);
         EXPECT_FALSE((Query<On<TrafficPublicTag, TrafficRailMovementTag>>(city.Entities()).IsEmpty()));
     }
-    CityRun hybrid("Scenes/HybridCity", [](CityPlan& plan) { plan.RoadsFile = "Mine/Town"; });
-    ASSERT_TRUE(hybrid.Start());
-    hybrid.Run(5);
-    EXPECT_TRUE(
-        std::ranges::any_of(log.Lines(), [](const LogLine& line) { return line.Text.find("no trams") != line.Text.npos; }));
+    for (const bool hasTrains : {true, false}) {
+        CityRun hybrid("Scenes/HybridCity",
+                       [=](CityPlan& plan) { plan.RoadsFile = hasTrains ? "Mine/TrainTown" : "Mine/Town"; });
+        ASSERT_TRUE(hybrid.Start());
+        EXPECT_EQ(ServedStops(hybrid, hasTrains ? 300 : 5), hasTrains ? 2u : 0u);
+        EXPECT_EQ(log.Contains("no trams"), !hasTrains);
+    }
 }
 
 TEST_F(Editing, ALineThatGotNoStreetIsNamedWhenTheSceneIsSaved) {
