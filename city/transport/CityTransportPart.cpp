@@ -168,14 +168,16 @@ bool HasWagons(const CityBuilder& city, const TrafficPublicRoute& line) {
     return false;
 }
 
-// Those that a designer has laid. The plan's own are left out by Allowed(). A train also runs in streets.
-void LeaveOutTrams(const CityBuilder& city) {
-    if (city.Settings().RailMovementSupport()) return;
+// The lines that a designer has laid. The plan's own are left out by Allowed(). A train also runs in streets.
+void LeaveOutTramsAndTrains(const CityBuilder& city) {
+    const GeneralSettingDataSimulation& on = city.Settings();
     for (TrafficPublicRoute* line : city.SubScene().GetAllInChildren<TrafficPublicRoute>()) {
-        if (line->trafficPublicType != TrafficPublicType::Train || line->routes.empty() || HasWagons(city, *line)) continue;
-        Log::Warning(
-            "{} stays empty: this city has no trams, as its settings say, or because it is a hybrid world. Buses can run there",
-            line->Name());
+        if (line->trafficPublicType != TrafficPublicType::Train || line->routes.empty()) continue;
+        const bool isForTrains = HasWagons(city, *line);
+        if (isForTrains ? on.trainSupport : on.RailMovementSupport()) continue;
+        Log::Warning("{} stays empty: this city has no {}. Buses can run there", line->Name(),
+                     isForTrains ? "trains, as its settings say"
+                                 : "trams, as its settings say, or because it is a hybrid world");
         line->maxVehicleCount = 0;
     }
 }
@@ -234,7 +236,7 @@ CITY_PART(Transport, 25) {
     city.AddConfig<TrafficPublicSpawnerSettingsAuthoring>();
     city.AddInitializer<TransportInitializer>();
     if (city.Find<TrafficPublicRoute>()) AddVehicles(city);
-    LeaveOutTrams(city);
+    LeaveOutTramsAndTrains(city);
     // The stations of the hybrid world refer to the lanes of their stops.
     if (city.Find<TrainStation>()) city.Find<EntityBindingConfigAuthoring>()->bindingAvailable = true;
     if (plan.People == 0 || !city.HasLaidGrid()) return;  // a designer's tracks bring their own places
