@@ -1,5 +1,6 @@
 #include "city/traffic/ConfigAuthorings.h"
 
+#include "city/traffic/spawning/TrafficCarEntityAuthoring.h"
 #include "engine/physics/CollisionCategories.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
@@ -7,13 +8,14 @@
 
 namespace city {
 
-COMPONENT(TrafficNavConfigAuthoring) {
-    using T = TrafficDestinationConfig;
+// For all cars, and for a model that has its own.
+template <typename T>
+static void DescribeDistances(auto& field) {
     field("minDistanceToTarget", &T::MinDistanceToTarget)
         .Range(0.1, 8)
         .Unit("m")
         .Help(
-            "Distance at which a car has reached a node. Below 1 m or so, cars run over parking places; near 8 m, they touch");
+            "Distance at which a car has reached a node. Below 1 m or so, cars run over parking places; from 7 m on, they touch");
     field("minDistanceToPathPointTarget", &T::MinDistanceToPathPointTarget)
         .Range(0.1, 8)
         .Unit("m")
@@ -35,6 +37,13 @@ COMPONENT(TrafficNavConfigAuthoring) {
         .Range(0.01, 4)
         .Unit("m")
         .Help("The same on rails");
+}
+
+COMPONENT(TrafficCarNavigationOverride) { DescribeDistances<TrafficDestinationSharedConfig>(field); }
+
+COMPONENT(TrafficNavConfigAuthoring) {
+    using T = TrafficDestinationConfig;
+    DescribeDistances<T>(field);
     field("highSpeedRouteNodeCalc", &T::HighSpeedRouteNodeCalc)
         .Help("Cars above the default lane speed go on to the next waypoint earlier");
     field("highSpeedRouteNodeMult", &T::HighSpeedRouteNodeMult).Range(1, 4).ShowIf("highSpeedRouteNodeCalc");

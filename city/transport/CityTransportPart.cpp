@@ -175,9 +175,9 @@ void LeaveOutTramsAndTrains(const CityBuilder& city) {
         if (line->trafficPublicType != TrafficPublicType::Train || line->routes.empty()) continue;
         const bool isForTrains = HasWagons(city, *line);
         if (isForTrains ? on.trainSupport : on.RailMovementSupport()) continue;
-        Log::Warning("{} stays empty: this city has no {}. Buses can run there", line->Name(),
-                     isForTrains ? "trains, as its settings say"
-                                 : "trams, as its settings say, or because it is a hybrid world");
+        Log::Warning(
+            "{} stays empty: this city has no {}. Buses can run there", line->Name(),
+            isForTrains ? "trains, as its settings say" : "trams, as its settings say, or because it is a hybrid world");
         line->maxVehicleCount = 0;
     }
 }

@@ -43,7 +43,7 @@ COMPONENT(TrafficNode) {
         .Range(0, 1000)
         .Unit("m")
         .Help(
-            "Distance at which a car has reached the node; 0: the usual one. Beyond some 8 m, cars leave their lane and touch");
+            "Distance at which a car has reached the node; 0: the usual one. From 7 m on, cars leave their lane and may touch");
     field("lightType", &TrafficNode::lightType);
     field("trafficNodeType", &TrafficNode::trafficNodeType);
     field("hasCrosswalk", &TrafficNode::hasCrosswalk);

@@ -11,15 +11,6 @@ COMPONENT(TrafficCarEntityAuthoring) {
     field("trafficGroup", &TrafficCarEntityAuthoring::trafficGroup).Help("Lanes may be closed to it");
     field("baseOffset", &TrafficCarEntityAuthoring::baseOffset).Unit("m").Help("Height of its origin above the road");
 }
-COMPONENT(TrafficCarNavigationOverride) {
-    using T = TrafficDestinationSharedConfig;
-    field("minDistanceToTarget", &T::MinDistanceToTarget).Range(0.1, 8).Unit("m");
-    field("minDistanceToPathPointTarget", &T::MinDistanceToPathPointTarget).Range(0.1, 8).Unit("m");
-    field("minDistanceToNewLight", &T::MinDistanceToNewLight).Range(0.1, 15).Unit("m");
-    field("maxDistanceFromPreviousLight", &T::MaxDistanceFromPreviousLightSQ).In(Measure::Metres).Range(0.1, 15);
-    field("minDistanceToTargetRouteNode", &T::MinDistanceToTargetRouteNode).Range(0.01, 8).Unit("m");
-    field("minDistanceToTargetRailNode", &T::MinDistanceToTargetRailRouteNode).Range(0.01, 4).Unit("m");
-}
 
 void TrafficCarEntityAuthoring::Bake(Baker& baker) {
     CarEntityAuthoringBase::Bake(baker);
