@@ -40,6 +40,8 @@ struct HealthComponent {
     }
 };
 
+constexpr int DeadlyDamage = 9999;  // whatever health its victim has
+
 // One hit, on its way to the one it hurts.
 struct DamageHitData {
     Entity DamagedEntity;

@@ -27,6 +27,7 @@ bool MayWreckGo(const Vec3& place, double secondsBurntOut);
 bool IsEngineBurning(const EntityManager& entities, Entity car);
 bool StandsInFlames(const EntityManager& entities, Entity car);  // its engine burns, and no wind keeps the fire off who drives
 bool IsEngineAboutToBurn(const EntityManager& entities, Entity car);  // it smokes
+bool WillBurst(const EntityManager& entities, Entity car);            // it burns, with or without a fuse
 // Of a car that was shot to pieces: it burns for a few seconds, and then bursts. The player's does once he has left it.
 void LightFuse(EntityManager& entities, Entity car, double now);
 

@@ -155,7 +155,7 @@ struct CarStartExplodeComponent {
     float EnableTimeStamp = 0;      // ... at this time
     bool IsPooled = false;          // the wreck is to be cleared away
 };
-// On a car that was shot to pieces, or that the player left burning. Until then nothing destroys it.
+// On a car that was shot to pieces, or left burning. Until then nothing destroys it.
 struct CarFuseComponent {
     double BurstsAt = 0;
 };

@@ -34,14 +34,14 @@ struct RunOverSystem : System {
     std::vector<DamageHitData> dents_;
 
     void OnUpdate() override {
-        constexpr int AnyHealth = 9999, Dent = 4;  // of the 20 points that a saloon has
+        constexpr int Dent = 4;  // of the 20 points that a saloon has
         if (!IsAnybodyHurt(Entities())) return;
         const auto hits = damage_->CreateConsumerWriter();
         people_.Each([&](Entity person, const LocalTransform& at, RagdollComponent& body) {
             cars_->Cars->Near(at.Position, CarReach, [&](const CarHashEntityComponent& car) {
                 if (!RunsOver(car, at.Position)) return false;
                 hits.Write({.DamagedEntity = person,
-                            .Damage = AnyHealth,
+                            .Damage = DeadlyDamage,
                             .HitDirection = Normalized(Flat(car.Velocity)),
                             .HitPosition = at.Position,
                             .ForceMultiplier = 1});

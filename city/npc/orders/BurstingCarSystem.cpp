@@ -30,7 +30,7 @@ struct BurstingCarSystem : System {
         constexpr float Margin = 2;  // metres, so that nobody walks to and fro
         burning_.clear();
         cars_.Each([&](Entity car) {
-            if (Entities().Has<CarFuseComponent>(car) || IsEngineBurning(Entities(), car)) burning_.push_back(car);
+            if (WillBurst(Entities(), car)) burning_.push_back(car);
         });
         if (burning_.empty()) return;
         characters_.Each([&](const LocalToWorld& at, const CircleColliderComponent& collider, InputComponent& input,

@@ -134,10 +134,9 @@ void CarSlots::ExitCarAll(bool includeDriver, const std::function<void(SceneObje
 }
 
 void CarSlots::FallOut(CarSlot& seat, const Throw& how) {
-    constexpr int Deadly = 9999;
     const SceneObject* fallen = Exit(seat, /*isDead=*/true);
     if (!fallen) return;
-    if (auto* health = fallen->Get<IHealth>()) health->TakeDamage(Deadly, fallen->Position(), seat.Outwards());
+    if (auto* health = fallen->Get<IHealth>()) health->TakeDamage(DeadlyDamage, fallen->Position(), seat.Outwards());
     ThrowLimp(*fallen, how);
 }
 

@@ -66,8 +66,7 @@ Vec3 SizeOf(const SceneObject& car) {
 
 bool WillBurst(const SceneObject& car) {
     const World* world = World::FindDefault();
-    const Entity entity = EntityOf(car);
-    return world && entity && (world->Entities().Has<CarFuseComponent>(entity) || IsEngineBurning(world->Entities(), entity));
+    return world && city::WillBurst(world->Entities(), EntityOf(car));
 }
 
 // The height of the car's lowest corner, on whichever side it lies.

@@ -21,11 +21,10 @@ bool IsDeadly(const CollisionComponent& contact) {
 }
 
 DamageHitData HitOf(const CollisionComponent& contact, Entity person, const Vec3& position) {
-    constexpr int AnyHealth = 9999;
     constexpr float MinForceMultiplier = 0.7f, MaxForceMultiplier = 2, ImpulseRelativeRate = 20;
     const float force = Length(contact.Force);
     return {.DamagedEntity = person,
-            .Damage = AnyHealth,
+            .Damage = DeadlyDamage,
             .HitDirection = NormalizedSafe(contact.Force),
             .HitPosition = position,
             .ForceMultiplier = Lerp(MinForceMultiplier, MaxForceMultiplier, std::min(force / ImpulseRelativeRate, 1.0f))};

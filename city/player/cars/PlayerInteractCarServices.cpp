@@ -41,8 +41,7 @@ Entity CarOfPlayer() {
 }
 
 void FallDead(const SceneObject& npc) {
-    constexpr int Deadly = 9999;
-    if (auto* health = npc.Get<IHealth>()) health->TakeDamage(Deadly, npc.Position(), npc.Forward());
+    if (auto* health = npc.Get<IHealth>()) health->TakeDamage(DeadlyDamage, npc.Position(), npc.Forward());
 }
 
 void SwitchInput(const SceneObject& car, bool on) {

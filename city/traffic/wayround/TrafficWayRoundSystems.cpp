@@ -151,7 +151,7 @@ struct TrafficWayRoundSystem : System {
         const auto* explosion = Entities().TryGet<const CarStartExplodeComponent>(car);
         const bool isWreckOnFire = explosion && explosion->ExplodeIsEnabled &&
                                    static_cast<float>(Time().Elapsed) - explosion->EnableTimeStamp < BurningSeconds;
-        return isWreckOnFire || Entities().Has<CarFuseComponent>(car) || IsEngineBurning(Entities(), car);
+        return isWreckOnFire || WillBurst(Entities(), car);
     }
 
     void SetOut(const WayRoundRoad& road, const WayRoundQueue& queue, const WayRound& way) {

@@ -25,6 +25,10 @@ static std::optional<int64_t> BandsToFire(const EntityManager& entities, Entity 
 bool IsEngineBurning(const EntityManager& entities, Entity car) { return BandsToFire(entities, car) == 0; }
 bool IsEngineAboutToBurn(const EntityManager& entities, Entity car) { return BandsToFire(entities, car) == 1; }
 
+bool WillBurst(const EntityManager& entities, Entity car) {
+    return entities.Has<CarFuseComponent>(car) || IsEngineBurning(entities, car);
+}
+
 bool StandsInFlames(const EntityManager& entities, Entity car) {
     constexpr float Standing = 1;  // m/s
     return IsEngineBurning(entities, car) && std::abs(entities.Get<SpeedComponent>(car).Value) < Standing;
@@ -65,13 +69,12 @@ struct CarFuseSystem : System {
     Query<const CarFuseComponent, const LocalToWorld> cars_{Required};
 
     void OnUpdate() override {
-        constexpr int AnyHealth = 9999;
         for (const Entity car : cars_.Snapshot()) {
             if (Time().Elapsed < Entities().Get<CarFuseComponent>(car).BurstsAt) continue;
             Entities().Remove<CarFuseComponent>(car);
             Hurt(Entities(),
                  {.DamagedEntity = car,
-                  .Damage = AnyHealth,
+                  .Damage = DeadlyDamage,
                   .HitDirection = Up,
                   .HitPosition = Entities().Get<LocalToWorld>(car).Position},
                  DamageCause::Blast);
