@@ -37,6 +37,7 @@ private:
     std::vector<Entity> LinesThatWantOne();
     bool IsTrain(Entity line);
     bool ComesBeforeCars(Entity line);
+    bool MayBeginAnywhere(Entity line);
     bool SeesAllCars();
     bool TryToSpawn(Entity line);
     std::vector<PlaceOnLine> FindPlaces(Entity prefab, Entity line, std::vector<int> nodes);

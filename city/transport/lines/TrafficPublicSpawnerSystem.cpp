@@ -18,6 +18,8 @@ struct TrafficSpawnerSystem;
 
 namespace {
 
+constexpr double Patience = 60;  // seconds without room, before a vehicle takes another place, and again before a line says so
+
 void FitForLine(EntityManager& entities, Entity car, TrafficPublicType type, float now) {
     entities.Add<TrafficFixedRouteTag>(car);
     entities.Remove<TrafficDefaultTag>(car);
@@ -109,6 +111,13 @@ bool TrafficPublicSpawnerSystem::IsTrain(Entity line) {
     return prefab && Tracks::CarsOf(Entities(), prefab).size() > 1;
 }
 
+// At the start of a path there is hardly ever room for a whole train. All starts of a line may also be seen, such as the only
+// one of a street that runs round a town.
+bool TrafficPublicSpawnerSystem::MayBeginAnywhere(Entity line) {
+    const auto since = withoutRoomSince_.find(line);
+    return IsTrain(line) || (since != withoutRoomSince_.end() && Time().Elapsed - since->second >= Patience);
+}
+
 std::vector<Entity> TrafficPublicSpawnerSystem::LinesThatWantOne() {
     std::vector<Entity> lines;
     lines_.Each([&](Entity line, const TrafficPublicRouteSettings& settings, const TrafficPublicRouteCapacityComponent& count) {
@@ -144,8 +153,7 @@ bool TrafficPublicSpawnerSystem::TryToSpawn(Entity line) {
     return true;
 }
 
-// At the start of each path. On a busy street there is hardly ever room for a whole train just there, so one may appear
-// anywhere along the path.
+// At the start of each path, or anywhere along it.
 std::vector<TrafficPublicSpawnerSystem::PlaceOnLine> TrafficPublicSpawnerSystem::FindPlaces(Entity prefab, Entity line,
                                                                                             std::vector<int> nodes) {
     constexpr float Step = 5;  // metres
@@ -164,8 +172,8 @@ std::vector<TrafficPublicSpawnerSystem::PlaceOnLine> TrafficPublicSpawnerSystem:
 
     std::erase_if(nodes, [&](int i) { return !canBegin(i); });
     const SpawnRange range = FindRange(line);
-    const bool isTrain = IsTrain(line);
-    const std::vector<Vec3> others = isTrain ? VehiclesOf(line) : std::vector<Vec3>();
+    const bool isAnywhere = MayBeginAnywhere(line);
+    const std::vector<Vec3> others = isAnywhere ? VehiclesOf(line) : std::vector<Vec3>();
     const float intervalSQ = Entities().Get<TrafficPublicRouteSettings>(line).PreferredIntervalDistanceSQ;
     const auto isFree = [&](const Vec3& place) {
         return range.Contains(place) &&
@@ -175,7 +183,7 @@ std::vector<TrafficPublicSpawnerSystem::PlaceOnLine> TrafficPublicSpawnerSystem:
     for (const int i : nodes) {
         const int path = route[i].PathKey;
         const float first = PlaceAt(*graph_, route[i], size);
-        const float last = isTrain ? std::max(graph_->GetPathData(path).PathLength - size.z / 2, first) : first;
+        const float last = isAnywhere ? std::max(graph_->GetPathData(path).PathLength - size.z / 2, first) : first;
         for (float distance = first; distance <= last; distance += Step) {
             if (isFree(graph_->GetPositionOnRoad(path, distance).Position) &&
                 TrafficSpawnUtils::HasRoom(GetWorld(), size, path, distance) &&
@@ -204,7 +212,6 @@ SpawnRange TrafficPublicSpawnerSystem::FindRange(Entity line) {
 
 // Says so after a while. Where a part of the line is too far away to live, they may come later.
 void TrafficPublicSpawnerSystem::NoteThatNoneCame(Entity line) {
-    constexpr double Patience = 60;  // s
     const auto isFarAway = [&](const FixedRouteNodeElement& element) {
         const auto* cull = Entities().TryGet<CullStateComponent>(element.TrafficNodeEntity);
         return !cull || cull->State == CullState::Culled;
@@ -215,7 +222,7 @@ void TrafficPublicSpawnerSystem::NoteThatNoneCame(Entity line) {
         return;
     }
     const double since = withoutRoomSince_.emplace(line, Time().Elapsed).first->second;
-    if (Time().Elapsed - since < Patience) return;
+    if (Time().Elapsed - since < 2 * Patience) return;
     toldLines_.insert(line);
     const auto& settings = Entities().Get<TrafficPublicRouteSettings>(line);
     Log::Warning(
@@ -296,13 +303,13 @@ std::vector<Vec3> TrafficPublicSpawnerSystem::VehiclesOf(Entity line) {
     return places;
 }
 
-// A train may appear far along a lane, whoever sees or holds the start of that.
+// What may appear far along a lane does so whoever sees or holds the start of that.
 std::vector<int> TrafficPublicSpawnerSystem::GetAvailableNodes(Entity line) {
     std::vector<int> nodes;
     const auto route = Entities().Get<FixedRouteNodeElement>(line);
-    const bool isTrain = IsTrain(line);
+    const bool isAnywhere = MayBeginAnywhere(line);
     for (int i = 0; i < std::ssize(route); ++i) {
-        if (isTrain) {
+        if (isAnywhere) {
             const auto* lane = Entities().TryGet<const TrafficNodeSettingsComponent>(route[i].TrafficNodeEntity);
             if (lane && lane->ChanceToSpawn > 0) nodes.push_back(i);
             continue;

@@ -162,6 +162,22 @@ TEST(Lines, GetTheirBusesBeforeTheFirstCarsWhereOneSeesAllOfThem) {
     }
 }
 
+// One street runs round the town, and somebody looks at where it begins.
+TEST(Lines, GetABusFarAlongAStreetWhoseStartIsInView) {
+    TestLines city;
+    const int round = city.Roads.Path({{0, 0, 0}, {300, 0, 0}, {300, 0, 300}, {0, 0, 300}, {0, 0, 20}}, 10),
+              rest = city.Roads.Path({{0, 0, 20}, {0, 0, 0}}, 10);
+    city.Roads.Build();
+    city.Config<CullSystemConfigReference>(CullSystemConfig{.MaxDistanceSQ = 500 * 500, .VisibleDistanceSQ = 120 * 120});
+    city.Entities.Create(CullPointTag(), LocalTransform());
+    const Entity line = city.Line({round, rest}, TestLines::Bus);
+    city.Entities.Edit<TrafficPublicRouteSettings>(line).IgnoreCamera = false;
+    city.World.CreateSystem<TrafficPublicSpawnerSystem>();
+    city.Run(70, 10);
+    ASSERT_EQ(city.CountOf(line), 1);
+    EXPECT_GT(Length(city.Position(Query<On<TrafficPublicTag>>(city.Entities).Single())), 100);
+}
+
 TEST(Lines, CountNoVehicleThatCannotRunOnThemAndSaySoOnce) {
     for (const auto& [model, name] : {std::pair(0, "Saloon"), {9, "number 9"}}) {
         RingLine city;

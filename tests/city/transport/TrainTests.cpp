@@ -167,7 +167,7 @@ TEST(Trains, ComeWhereverThereIsRoomAndElseALineSaysSo) {
     std::vector<Entity> parked;
     for (float place = 20; place < 560; place += 20) parked.push_back(city.ParkedCar(city.after, place));
     city.World.CreateSystem<TrafficPublicSpawnerSystem>();
-    city.Run(70, 10);
+    city.Run(130, 10);
     EXPECT_EQ(city.CountOf(line), 0);
     EXPECT_EQ(log.Count(LogLevel::Warning), 1);
     for (size_t i = 0; i < 4; ++i) city.Entities.Destroy(parked[i]);
