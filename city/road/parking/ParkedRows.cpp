@@ -8,13 +8,6 @@
 
 namespace city {
 
-std::vector<Vec3> PlacesOf(const RoadSegmentCreator& street) {
-    std::vector<Vec3> places;
-    for (const Ref<TrafficNode>& node : street.createdTrafficNodes)
-        if (node && street.IsParkingPlace(*node)) places.push_back(node->Owner().Position());
-    return places;
-}
-
 // Behind places across the road, people come round the row there. Before lanes merge, a car needs to see those beside it.
 float LastMetres(const Path& lane, bool across) {
     constexpr float BeforeMerging = 15;
@@ -32,33 +25,48 @@ static float MetresToTurn(const Path& wayIn, std::span<const Vec3> lane) {
     return PathHelper::MetresAlong(lane, points[i]);
 }
 
-std::vector<ParkingRoom> RoomsOfPlaces(const RoadSegmentCreator& street) {
+std::vector<ParkedPlace> PlacesOf(const RoadSegmentCreator& street) {
     constexpr float BeforeTurn = 1;  // metres behind the beginning of a lane
-    std::vector<ParkingRoom> rooms;
+    std::vector<ParkedPlace> places;
     const std::vector<Path*> paths = street.Owner().GetAllInChildren<Path>();
-    for (const Path* wayOut : paths) {
-        const TrafficNode* place = wayOut->sourceTrafficNode.Get();
-        const Path* lane = place && street.IsParkingPlace(*place) ? wayOut->connectedPath.Get() : nullptr;
+    for (const Ref<TrafficNode>& node : street.createdTrafficNodes) {
+        if (!node || !street.IsParkingPlace(*node)) continue;
+        ParkedPlace& place = places.emplace_back(node->Owner().Position());
+        const Path* wayOut = node->GetAnyPath(/*external=*/false);
+        const Path* lane = wayOut ? wayOut->connectedPath.Get() : nullptr;
         if (!lane) continue;
         const std::vector<Vec3> road = lane->WaypointPositions();
-        const Vec3 position = place->Owner().Position();
-        const int stretch = PathHelper::NearestStretch(road, position);
-        const bool isAcross = std::abs(Dot(place->Owner().Forward(), Normalized(road[stretch + 1] - road[stretch]))) < 0.5f;
-        const float last = PathHelper::MetresAlong(road, wayOut->EndPosition());
+        const auto metresTo = [&](const Vec3& point) { return PathHelper::MetresAlong(road, point); };
+        const float last = metresTo(wayOut->EndPosition());
         float first = last;
-        for (const Vec3& point : PathHelper::ControlPoints(*wayOut))
-            first = std::min(first, PathHelper::MetresAlong(road, point));
+        for (const Vec3& point : PathHelper::ControlPoints(*wayOut)) first = std::min(first, metresTo(point));
         for (const Path* wayIn : paths)
-            if (wayIn->connectedTrafficNode == place) first = std::min(first, MetresToTurn(*wayIn, road));
-        rooms.push_back({position, PathHelper::PointAlong(road, first - BeforeTurn),
-                         PathHelper::PointAlong(road, last + LastMetres(*lane, isAcross))});
+            if (wayIn->connectedTrafficNode == node) first = std::min(first, MetresToTurn(*wayIn, road));
+        const int stretch = PathHelper::NearestStretch(road, place.Position);
+        place.Along = Normalized(road[stretch + 1] - road[stretch]);
+        const bool isAcross = std::abs(Dot(node->Owner().Forward(), place.Along)) < 0.5f;
+        place.Before = metresTo(place.Position) - std::max(first - BeforeTurn, 0.0f);
+        place.Behind = std::min(last + LastMetres(*lane, isAcross), lane->GetPathLength()) - metresTo(place.Position);
     }
-    return rooms;
+    return places;
 }
 
 float MetresToPlace(std::span<const Vec3> line, const Vec3& point, const Vec3& place) {
     const float aside = PathHelper::DistanceTo(line, place), distance = Distance(point, place);
     return std::sqrt(std::max(distance * distance - aside * aside, 0.0f));
+}
+
+std::optional<PlaceTooNear> FindPlaceTooNear(std::span<const Vec3> line, std::span<const ParkedPlace> places, const Vec3& point,
+                                             float reach) {
+    constexpr float Rounding = 0.1f;
+    std::optional<PlaceTooNear> nearest;
+    for (const ParkedPlace& place : places) {
+        const bool isBefore = Dot(point - place.Position, place.Along) < 0;
+        const float metres = MetresToPlace(line, point, place.Position);
+        const float needed = reach + (isBefore ? place.Before : place.Behind);
+        if (metres < needed - Rounding && (!nearest || metres < nearest->Metres)) nearest = {metres, needed};
+    }
+    return nearest;
 }
 
 std::vector<Vec3> LaneBefore(std::span<const Vec3> lane, Vec3& swingsIn, const Vec3& next) {

@@ -246,31 +246,18 @@ std::string EndIsTooNear(const Piece& piece, const Vec3& crossing, float missing
     return tooNear(isStop ? "a stop is" : "the next street is", end.Owner().Position());
 }
 
-// A message about the parking places of a street whose cars would turn where its arms, or the gaps behind them, would lie.
-// Empty: there are none.
+// A message about the parking places of a street that leave no room for its arms. Empty: there are none.
 std::string PlacesAreTooNear(const CutStreet& street, const std::vector<Arm>& arms, const Vec3& crossing) {
-    constexpr float Rounding = 0.1f;
     const auto isOn = [](const std::optional<Piece>& piece, const Arm& arm) { return piece && arm.Street == &piece->Plan; };
-    float reach = 0, nearest = INFINITY, needed = 0;
+    float reach = 0;
     for (const Arm& arm : arms) {
         if (isOn(street.Before, arm) || isOn(street.Behind, arm))
             reach = std::max(reach, Distance(arm.Position, crossing) + DrawnStreet::Gap);
     }
-    std::vector<RoadSegmentCreator*> parts = street.Whole.Continuations;
-    if (street.Whole.Drawn) parts.push_back(street.Whole.Drawn);
-    const auto along = [&](const Vec3& point) { return PathHelper::MetresAlong(street.Whole.Points, point); };
-    for (const RoadSegmentCreator* part : parts) {
-        for (const ParkingRoom& room : RoomsOfPlaces(*part)) {
-            const float place = along(room.Place), metres = std::abs(place - along(crossing));
-            const auto [first, last] = std::minmax({along(room.First), along(room.Last)});
-            const float least = reach + (place > along(crossing) ? place - first : last - place);
-            if (metres > least - Rounding || metres >= nearest) continue;
-            nearest = metres;
-            needed = least;
-        }
-    }
-    if (needed == 0) return {};
-    return TooNear("parking places are", nearest, needed) + ". They can go first: pick one, and \"Remove the line\"";
+    const auto place = FindPlaceTooNear(street.Whole.Points, street.Whole.Places, crossing, reach);
+    if (!place) return {};
+    return TooNear("parking places are", place->Metres, place->Needed) +
+           ". They can go first: pick one, and \"Remove the line\"";
 }
 
 // Shortens the pieces up to the arms of a junction between them.

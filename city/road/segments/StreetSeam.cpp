@@ -59,7 +59,7 @@ bool StreetSeam::LeadsTo(const Vec3& position) const {
     return PathHelper::DistanceTo(line_, position) < Distance(start_, position) / 4;
 }
 
-std::vector<Vec3> StreetSeam::WithOwnPlaces(std::vector<Vec3> places) const {
+std::vector<ParkedPlace> StreetSeam::WithOwnPlaces(std::vector<ParkedPlace> places) const {
     for (const RoadSegmentCreator* street : {street_.Get(), nextStreet_.Get()})
         std::ranges::copy(PlacesOf(*street), std::back_inserter(places));
     return places;
@@ -67,7 +67,7 @@ std::vector<Vec3> StreetSeam::WithOwnPlaces(std::vector<Vec3> places) const {
 
 float StreetSeam::MetresNow() const { return PathHelper::MetresAlong(line_, end_->Owner().Position()) + gap_ / 2; }
 
-DrawnStreet::Cut StreetSeam::PlanAt(float metres, std::span<const Vec3> places) const {
+DrawnStreet::Cut StreetSeam::PlanAt(float metres, std::span<const ParkedPlace> places) const {
     const Vec3 place = PathHelper::PointAlong(line_, metres);
     const std::string bend = FindBend(line_, place, gap_);
     return bend.empty() ? DrawnStreet::PlanCut(line_, places, place, gap_) : DrawnStreet::Cut{.Obstacle = bend};
@@ -83,7 +83,7 @@ void StreetSeam::CutAnew(DrawnStreet::Cut cut) {
 }
 
 void StreetSeam::MoveTo(const Vec3& position) {
-    const std::vector<Vec3> places = WithOwnPlaces({});
+    const std::vector<ParkedPlace> places = WithOwnPlaces({});
     const float now = MetresNow();
     float metres = PathHelper::MetresAlong(line_, position) + gap_ / 2;
     DrawnStreet::Cut cut = PlanAt(metres, places);
@@ -96,7 +96,7 @@ void StreetSeam::MoveTo(const Vec3& position) {
     CutAnew(std::move(cut));
 }
 
-void StreetSeam::MoveOn(float least, std::vector<Vec3> places) {
+void StreetSeam::MoveOn(float least, std::vector<ParkedPlace> places) {
     constexpr float Leg = 10;  // metres, by which the next bend is still known for one
     places = WithOwnPlaces(std::move(places));
     const float now = MetresNow(), length = PathHelper::LengthOf(line_);

@@ -714,5 +714,28 @@ TEST_F(Editing, ACrossingIsDrawnAnewBetweenTheParkingPlacesThatItHad) {
     }
 }
 
+TEST_F(Editing, AStopComesBackBesideTheParkingPlacesThatItHad) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-130, 0, 0}, {130, 0, 0}});
+    Show({20, 0, 0}, 120);
+    const auto click = [&](const Vec3& lane, const char* action) {
+        Do("press Escape\npress Escape");
+        Click(lane);
+        Do(fmt::format("click \"{}\"", action));
+    };
+    click({12, 0, -2}, "Add a stop here");
+    Do("press Escape\npress Escape");
+    click({24, 0, -2}, "Park along here");
+    Do("click \"Create the line\"");
+    const std::vector<float> before = FromLane();
+    const std::vector<TrafficNode*> nodes = stage->FindAll<TrafficNode>();
+    view->Pick(*std::ranges::find_if(nodes, IsStop));
+    Do("press Delete");
+    click({8, 0, 2}, "Add a stop here");
+    EXPECT_TRUE(IsStop(&Picked<TrafficNode>()));
+    ExpectEqual(FromLane(), before);
+}
+
 }  // namespace
 }  // namespace city
