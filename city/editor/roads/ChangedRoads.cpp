@@ -241,6 +241,7 @@ void RoadTools::KeepNeighbours(const std::vector<RoadSegmentCreator*>& segments,
     for (const auto& [segment, index, neighbour, beyond, rules] : ways) {
         TrafficNode* arm = segment->FindNode(index);
         if (!arm || !neighbour || !roads) continue;
+        if (!segment->drawnStreet.CustomPath()) ShortenBefore(*arm, *neighbour);  // the segment has grown over its end
         roads->Join(*arm, *neighbour);
         rules.GiveTo({arm, neighbour.Get()});
         if (beyond && !NeighbourOf(*arm)) roads->Join(*arm, *beyond);  // the segment has grown over the end between them

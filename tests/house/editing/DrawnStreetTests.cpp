@@ -1129,6 +1129,19 @@ TEST_F(Editing, AJunctionThatIsPutOntoADrawnStreetBecomesPartOfIt) {
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1u);
 }
 
+TEST_F(Editing, AJunctionThatWasPutOntoADrawnStreetStaysInItWithMoreLanes) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-130, 0, 0}, {130, 0, 0}});
+    Do("press Escape\nclick \"Place\"");
+    Click({0, 0, 0});
+    Do("press Return");
+    for (const char* lanes : {"2", "3", "1"}) {
+        Set("Lane count", lanes);
+        EXPECT_EQ(OpenEnds(), 3) << lanes;  // of the street, and its third arm
+    }
+}
+
 TEST_F(Editing, LanesThatAJunctionGainsRunOnToWhereTheStreetNarrows) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 480);
