@@ -163,6 +163,11 @@ struct TrafficObstacleSystem : System {
             });
     }
 
+    // Where somebody passes the middle of the one that he gets round, and where he turns back.
+    static std::span<const Vec3> PointsBeside(const TrafficWayRoundComponent& round) {
+        return std::span(round.Points).subspan(TrafficWayRoundComponent::Legs / 2, 2);
+    }
+
     // Cars that keep to no path.
     void FindStrays() {
         const auto see = [](Entity car, const LocalToWorld& place, const BoundsComponent& bounds) {
@@ -194,15 +199,17 @@ struct TrafficObstacleSystem : System {
                 CarHashData stray = see(car, place, bounds);
                 stray.Width += 2 * SwingsOut;
                 foundStrays_.push_back(stray);
-                stray.Position = round.Points[TrafficWayRoundComponent::Legs / 2];  // beside that one
-                foundStrays_.push_back(stray);
+                for (const Vec3& beside : PointsBeside(round)) {
+                    stray.Position = beside;
+                    foundStrays_.push_back(stray);
+                }
             });
         needExit_.Each([&](Entity car, const TrafficNeedsExitComponent& need, auto&&, const BoundsComponent& bounds) {
             foundStrays_.push_back({.Position = need.Exit, .Width = bounds.Size.x, .Entity = car});
             // Nor does anybody come towards it where it passes the other one, which may be in the crossing.
             if (const auto* round = Entities().TryGet<const TrafficWayRoundComponent>(car)) {
-                const Vec3& beside = round->Points[TrafficWayRoundComponent::Legs / 2];
-                foundStrays_.push_back({.Position = beside, .Width = bounds.Size.x, .Entity = car});
+                for (const Vec3& beside : PointsBeside(*round))
+                    foundStrays_.push_back({.Position = beside, .Width = bounds.Size.x, .Entity = car});
             }
         });
     }
