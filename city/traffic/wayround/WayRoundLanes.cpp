@@ -193,12 +193,13 @@ static bool TakeLaneOverCrossing(const WayRoundRoad& road, const LeftCar& left, 
     return true;
 }
 
-// Whether he has backed up to turn out, and would only come to the line again.
+// Whether he has backed up to turn out onto a lane beside one of his ways, and would only come to the line again.
 static bool StandsBack(const WayRoundRoad& road, Entity car, std::span<const int> ways) {
     constexpr float Back = 2;  // metres
     const float toEnd = road.Graph.GetDistanceToEnd(road.PathOf(car), road.At(car).Position);
     return toEnd - road.SizeOf(car).z / 2 - road.Config.StopDistanceBeforeCrossroad > Back &&
-           std::ranges::all_of(ways, [&](int way) { return IsBlocked(road, way); });
+           std::ranges::all_of(ways, [&](int way) { return IsBlocked(road, way); }) &&
+           std::ranges::any_of(ways, [&](int way) { return !road.Graph.GetParallelPaths(way).empty(); });
 }
 
 // The first one at the line may have no room to change lanes before it, so he does that in the crossing, if he has green and

@@ -34,6 +34,12 @@ static const StreetAhead::Piece* FindCrossing(const WayRoundRoad& road, const St
     return nullptr;
 }
 
+// Whether one that was left keeps him before the line. That may also stand just beside his way.
+static bool IsKeptBeforeLine(const WayRoundRoad& road, Entity car) {
+    const auto* gate = road.Obstacles.Crossroads->GateOf(road.PathOf(car));
+    return gate && gate->Car == car && gate->IsBarred;
+}
+
 const WayRoundLastResort::Waiting* WayRoundLastResort::FindWaiting(Entity car) const {
     const auto found = std::ranges::find(waiting_, car, &Waiting::Car);
     return found == waiting_.end() ? nullptr : &*found;
@@ -43,30 +49,32 @@ void WayRoundLastResort::NoteIfWaiting(const WayRoundRoad& road, const LeftCar& 
                                        std::vector<Waiting>& waiting) const {
     constexpr float Sight = 45, Beside = 9, Moved = 1;  // metres; he may stand so far back to keep others' way clear
     if (!road.Entities.Has<TrafficStuckInfoComponent>(car.Entity) || road.FindLeft(car.Entity) ||
-        !road.HasStopped(car.Entity) || !road.Graph.Exist(road.PathOf(car.Entity)) ||
-        !road.Entities.Has<HasDriverTag>(car.Entity))
+        !road.Graph.Exist(road.PathOf(car.Entity)) || !road.Entities.Has<HasDriverTag>(car.Entity))
         return;
+    const Waiting* before = FindWaiting(car.Entity);
+    // To back up and come to the same place again is no progress. Before a line, he may do so for ever.
+    const bool stillWaits = before && Dot(car.Position - before->Place, car.Rotation * Forward) < Moved;
+    const bool isKeptBeforeLine = IsKeptBeforeLine(road, car.Entity);
+    if (!road.HasStopped(car.Entity) && !(stillWaits && isKeptBeforeLine)) return;
     const StreetAhead route = RouteOf(road, car.Entity);
     const StretchTaken taken = FindStretchOf(route, left);
     const float along = route.Find(car.Position).Along, ahead = taken.From - along;
     const StreetAhead::Piece* crossing = FindCrossing(road, route, car.Entity);
     const bool isInCrossing = crossing && taken.From > crossing->Start;
-    const bool isOnRoute = taken.Left > -Beside && taken.Right < Beside && taken.To > along && ahead < Sight &&
-                           (!isInCrossing || IsInLane(taken, car.BoundsSize));
+    const bool isBehind = IsInLane(taken, car.BoundsSize) || (isInCrossing && isKeptBeforeLine);
+    const bool isOnRoute =
+        taken.Left > -Beside && taken.Right < Beside && taken.To > along && ahead < Sight && (!isInCrossing || isBehind);
     if (!isOnRoute) return;
     const auto known = std::ranges::find(waiting, car.Entity, &Waiting::Car);
     if (known != waiting.end()) {
         if (ahead < known->Ahead) known->Left = left.Self, known->Ahead = ahead;
         return;
     }
-    const Waiting* before = FindWaiting(car.Entity);
-    // Backing up for his way is no progress.
-    const bool stillWaits = before && Dot(car.Position - before->Place, car.Rotation * Forward) < Moved;
     Waiting& one =
         waiting.emplace_back(stillWaits ? *before : Waiting{.Car = car.Entity, .Place = car.Position, .Since = road.Now()});
     one.Left = left.Self;
     one.Ahead = ahead;
-    one.IsBehind = IsInLane(taken, car.BoundsSize);
+    one.IsBehind = isBehind;
 }
 
 // A car that was left, or a driver with whom somebody stands face to face. None: he has driven on.
@@ -155,7 +163,7 @@ void WayRoundLastResort::StartTurn(const WayRoundRoad& road, std::span<const Way
         const bool waitsForGreen = road.Entities.Get<const TrafficLightDataComponent>(one.Car).Room < FromLine;
         const bool isOnWay = road.Entities.IsOn<TrafficChangingLaneEventTag>(one.Car);  // and got stuck there
         if (isSomebodyNext || hasJustFailed || waitsForGreen || road.Now() - one.Since < PatienceOf(road, queues, one) ||
-            !(isOnWay || MaySetOut(road.Entities, one.Car)) || !IsNext(road, one))
+            !road.HasStopped(one.Car) || !(isOnWay || MaySetOut(road.Entities, one.Car)) || !IsNext(road, one))
             continue;
         if (!next || one.Since < next->Since) next = &one;  // so the sides take turns
     }
@@ -414,8 +422,7 @@ bool WayRoundLastResort::Search(const WayRoundRoad& road, Turn& turn) {
     if (way && way->Back > 0) planning_->Back = way->Back;
     const bool canBackUp = planning_->Back > 0 && turn.TimesBack < MostTimesBack;
     // Rather than back up, he passes more closely.
-    if (const auto next = FindNextMargins(planning_->Margins, IsLong(road.SizeOf(turn.Car).z), canBackUp))
-        return StartSearch(road, turn, *next);
+    if (const auto next = FindNextMargins(planning_->Margins, IsLong(road.SizeOf(turn.Car).z), canBackUp)) return StartSearch(road, turn, *next);
     if (!canBackUp) return GiveUp(road, turn);
     ++turn.TimesBack;
     BackUp(road, turn.Car, planning_->Back + Slack);
@@ -486,7 +493,7 @@ bool WayRoundLastResort::SetOut(const WayRoundRoad& road, Turn& turn) {
     const bool isFree = !inWay.IsSomebodyStanding && HasRoomAtEnd(road, turn.Car, *turn.Way, turn.EndPath);
     const bool waitsForGreen = EntersCrossing(road, turn.Car, turn.EndPath) && !HasGreenToCross(road, turn.EndPath);
     // A red light is no reason to give up. But while he can't go, nobody else has to wait for him.
-    if (isFree && waitsForGreen) turn.Since = road.Now();
+    if (isFree && waitsForGreen) turn.Since += road.Frame;
     turn.IsGoing = isFree && !waitsForGreen;
     if (!turn.IsGoing || IsSomebodyElseOnWay(road, turn) ||
         !MayEnterCrossing(road, turn.Car, turn.Left, *turn.Way, turn.EndPath))

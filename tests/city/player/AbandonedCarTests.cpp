@@ -18,6 +18,8 @@
 
 namespace city {
 
+struct LeftCarSystem;
+
 namespace {
 
 // Null: there is none.
@@ -1315,6 +1317,24 @@ TEST(PlayerCars, LeftInTheMiddleOfACrossingLetALorryTurnOffBefore) {
     const Entity lorry = scene.SendCar(street, graph.GetPathData(street).PathLength - 12);
     scene.MakeLong(lorry);
     EXPECT_TRUE(scene.RunUntil(120, [&] { return scene.PathOf(lorry) != street; }));
+}
+
+// It bars all ways of one lane, so the first one there tries each of them in vain, and has to creep past.
+TEST(PlayerCars, LeftAslantInACrossingKeepNobodyBeforeTheLine) {
+    LeftCarScene scene(WorldSimulationType::Pellow, 150);
+    const PathGraph& graph = scene.Graph;
+    const int way = scene.FindPath([&](int path) {
+        const PathData& data = graph.GetPathData(path);
+        return data.PathRoadType == PathRoadType::StraightRoad && data.HasOption(PathOptions::EnterOfCrossroad) &&
+               graph.GetConnectedPaths(graph.GetConnectedByPaths(path).front()).size() > 2;
+    });
+    const PositionOnRoad middle = graph.GetPositionOnRoad(way, 10);
+    scene.LeaveCar(middle, {.Aside = -3.8f, .Degrees = 117, .Model = scene.Lorry()});
+    scene.PutAt(scene.Beside(middle, 16));
+    World::Default().SwitchSystem<LeftCarSystem>(false);  // as if somebody looked at it
+    scene.City.Run(240);
+    const TrafficFigures& figures = scene.Figures();
+    EXPECT_EQ(figures.Stuck + figures.RemovedStuck + figures.Overlaps, 0);
 }
 
 TEST(PlayerCars, LeftJustBehindACrossingKeepNobodyInIt) {
