@@ -351,7 +351,7 @@ struct Margins {
     float OverKerb;  // metres of the pavement that he may use
     const FreeWaySearch::Resolution& Resolution = FreeWaySearch::Coarse;
 };
-// As much as there is. The last three are for lorries and buses, and take longest.
+// As much as there is. The last three take longest.
 constexpr std::array AllMargins{Margins{0.6f, 0.3f},
                                 Margins{0.3f, 0.3f},
                                 Margins{0.2f, 0.3f},
@@ -364,12 +364,10 @@ constexpr std::array AllMargins{Margins{0.6f, 0.3f},
                                 Margins{0.1f, 1, FreeWaySearch::Fine}};
 
 // None: he has tried all of them, or rather backs up than drive over the kerb.
-std::optional<size_t> FindNextMargins(size_t margins, bool isLong, bool canBackUp) {
+std::optional<size_t> FindNextMargins(size_t margins, bool canBackUp) {
     const size_t next = margins + 1;
-    if (next == AllMargins.size() || (canBackUp && AllMargins[next].OverKerb > AllMargins[margins].OverKerb))
-        return std::nullopt;
-    const bool isForLong = &AllMargins[next].Resolution == &FreeWaySearch::Fine;
-    return isForLong && !isLong ? std::nullopt : std::optional(next);
+    const bool isLast = next == AllMargins.size() || (canBackUp && AllMargins[next].OverKerb > AllMargins[margins].OverKerb);
+    return isLast ? std::nullopt : std::optional(next);
 }
 
 }  // namespace
@@ -422,7 +420,7 @@ bool WayRoundLastResort::Search(const WayRoundRoad& road, Turn& turn) {
     if (way && way->Back > 0) planning_->Back = way->Back;
     const bool canBackUp = planning_->Back > 0 && turn.TimesBack < MostTimesBack;
     // Rather than back up, he passes more closely.
-    if (const auto next = FindNextMargins(planning_->Margins, IsLong(road.SizeOf(turn.Car).z), canBackUp)) return StartSearch(road, turn, *next);
+    if (const auto next = FindNextMargins(planning_->Margins, canBackUp)) return StartSearch(road, turn, *next);
     if (!canBackUp) return GiveUp(road, turn);
     ++turn.TimesBack;
     BackUp(road, turn.Car, planning_->Back + Slack);
