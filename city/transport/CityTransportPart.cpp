@@ -230,6 +230,7 @@ CITY_PART(Transport, 25) {
         // A tram follows the tight bends of a crossing closely.
         rails.RotationLerpSpeed = 8;
         rails.LateralSpeed = 1;
+        rails.Acceleration = 1.2f;  // of a loaded train; trams start like cars
         // Trains of the hybrid world brake by this value, the others as cars do.
         if (traffic && traffic->trafficCarSettingsConfig) rails.BrakePower = traffic->trafficCarSettingsConfig->BrakePower;
     });

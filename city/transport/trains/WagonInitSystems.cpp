@@ -56,10 +56,12 @@ void PlaceWagons(EntityManager& entities, Entity head) {
 struct TrafficWagonInitSystem : System {
     Query<On<TrainWagonInitTag, TrafficFixedRouteComponent>> heads_{Required};
     Singleton<RuntimePathDataRef> pathNodes_;
+    Setting<TrafficRailConfigReference> config_;
 
     void OnUpdate() override {
         for (const Entity head : heads_.Snapshot()) {
             Entities().Switch<TrainWagonInitTag>(head, false);
+            Entities().Edit<TrafficSettingsComponent>(head).Acceleration = config_->Acceleration;
             PlaceWagons(Entities(), head);
         }
     }
