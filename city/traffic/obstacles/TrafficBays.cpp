@@ -87,14 +87,24 @@ bool KeepsGap(const Road& road, const CarHashData& car, const CarHashData* ahead
     return (ahead && !HasStopped(ahead->Speed)) || std::fmod(road.Time + offset, Keeps + MovesUp) < Keeps;
 }
 
-// The way into a place swings past the place before it. Whoever stands there with its nose out would be hit.
-bool WouldTouch(const Road& road, const CarHashData& car, int wayIn, const CarHashData& leaving) {
+// Whether the end of another car, which lies at this point, is in the way into a place.
+bool WouldTouch(const Road& road, const CarHashData& car, int wayIn, const CarHashData& other, const Vec3& end) {
     constexpr float Gap = 0.7f;  // cars cut their bends a little
-    const Vec3 right{leaving.Forward.z, 0, -leaving.Forward.x};
+    const Vec3 right{other.Forward.z, 0, -other.Forward.x};
     return std::ranges::any_of(std::array{0.5f, -0.5f}, [&](float side) {
-        const Vec3 corner = leaving.ForwardPoint() + right * (side * leaving.Width);
+        const Vec3 corner = end + right * (side * other.Width);
         return Length(Flat(corner - road.Graph.GetClosestPoint(wayIn, corner))) < car.Width / 2 + Gap;
     });
+}
+
+// A bus may wait beyond the end of the lane, with its tail where the way into a place leaves that.
+ObstacleResult CheckTailAhead(const Road& road, const CarHashData& car, int lane, int wayIn, ApproachData& approach) {
+    const CarHashData* bus = FindOnNextPaths(
+        road, lane, [&](const CarHashData& other) { return WouldTouch(road, car, wayIn, other, other.BackwardPoint()); });
+    if (!bus) return {};
+    const float room = Distance(car.Position, bus->BackwardPoint()) - StandingDistance(road.Config, car.Length);
+    approach.LimitRoom(room);
+    return room < 0 ? ObstacleResult{bus->Entity, ObstacleType::JamCase_1} : ObstacleResult();
 }
 
 // Of several that wait for one gap, each goes first for a moment. Else all would set out when it comes, none seeing the others.
@@ -204,6 +214,7 @@ ObstacleResult CheckFromBay(const Road& road, const CarHashData& car, int path, 
         found = CheckPathForObstacle(road, *onLane, bay.BayLane, approach);
         // Who stopped halfway across the lane would let nobody out.
         const bool backsOut = leaves && FindTurningPoint(road.Graph, path, car.LocalPathNodeIndex);
+        if (!found.HasObstacle() && !leaves) found = CheckTailAhead(road, *onLane, bay.BayLane, path, approach);
         if (!found.HasObstacle() && !backsOut) found = LetOut(road, *onLane, bay.BayLane, approach, leaves ? -1 : path);
         return found.HasObstacle() || !leaves ? found : CheckNextPaths(road, *onLane, bay.BayLane, approach);
     }
@@ -224,7 +235,9 @@ ObstacleResult LetOut(const Road& road, const CarHashData& car, int lane, Approa
         if (!leaving.ObstacleEntity || leaving.Entity == car.Entity) return false;
         const CarHashData* ahead = FindOnLane(road, lane, leaving.ObstacleEntity);
         const bool isQueue = IsQueuing(&car) || IsQueuing(ahead);
-        if (!(isQueue && KeepsGap(road, car, ahead)) && !(wayIn >= 0 && WouldTouch(road, car, wayIn, leaving))) return false;
+        if (!(isQueue && KeepsGap(road, car, ahead)) &&
+            !(wayIn >= 0 && WouldTouch(road, car, wayIn, leaving, leaving.ForwardPoint())))
+            return false;
         const PlaceOnLane place = PlaceWanted(road.Graph, leaving, out);
         if (place.DistanceToEnd > car.DistanceToEnd || !CanStopBefore(road, car, leaving, place)) return false;
         const float room =

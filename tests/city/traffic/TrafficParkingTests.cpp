@@ -332,6 +332,22 @@ TEST(Parking, WhoBacksOutWaitsForABusWhoseTailIsStillInTheStreet) {
     EXPECT_EQ(city.Figures().Overlaps, 0);
 }
 
+TEST(Parking, WhoTurnsIntoAPlaceWaitsForABusWhoseTailIsStillThere) {
+    TestCity city(8);
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 54}}, 8), next = city.Roads.Path({{0, 0, 54}, {0, 0, 400}}, 8);
+    const int in = AddPlaceAcross(city.Roads, street, 50).In;
+    city.Roads.Build();
+    const Entity parker = city.Car(in, 5), bus = city.Car(next, 1);
+    city.Entities.Edit<BoundsComponent>(bus).Size.z = 11.5f;
+    const float speed = std::exchange(city.Entities.Edit<TrafficSettingsComponent>(bus).MaxSpeed, 0.0f);
+    city.Run(20);
+    EXPECT_LT(city.Position(parker).x, 1);
+    city.Entities.Edit<TrafficSettingsComponent>(bus).MaxSpeed = speed;
+    city.Run(4);
+    EXPECT_GT(city.Position(parker).x, 3);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
 TEST(Parking, NobodyParksWhenItIsOff) {
     ParkingRing city([](auto& settings) { settings.trafficParkingSupport = false; });
     const Entity car = city.Car(city.ways[0], 25);
