@@ -141,6 +141,23 @@ private:
 
 bool LeadEndAnew(const TrafficNode& arm, const DrawnEnd& end) { return EndLedAnew(arm, end).Lead(); }
 
+void RoundBends(RoadSegmentCreator& street) {
+    constexpr float Shortest = 5, InLine = 0.97f;  // metres of a stretch that says more than a direction; a cosine
+    for (const DrawnEnd& end : DrawnEnd::BothOf(street)) {
+        const TrafficNode* next = NeighbourOf(end.Node());
+        std::vector<Vec3> line = end.LineFrom();
+        if (line.size() > 2 && Distance(line[0], line[1]) < Shortest) line.erase(line.begin() + 1);
+        const Vec3 in = -end.Node().Owner().Forward();
+        if (!next || !AreInLine(*next, end.Node()) || Dot(Normalized(Flat(line[1] - line[0])), in) > InLine) continue;
+        std::vector<Vec3> lead = LeadAway(*next, line[1], Distance(next->Owner().Position(), line[0]));
+        lead.front() = line[0];
+        line.erase(line.begin());
+        line.insert(line.begin(), lead.begin(), lead.end());
+        end.Far().SetLineTo(std::move(line));
+    }
+    street.drawnStreet.RoundCustomPathAnew();
+}
+
 static void LeadFromPlaces(TrafficNode& arm, const DrawnEnd& end, RoadParent& roads) {
     const std::string name = PathInScene(end.Street());
     const float toArm = Distance(arm.Owner().Position(), arm.Owner().GetInParents<RoadSegment>()->Owner().Position());

@@ -91,8 +91,7 @@ EDIT_ACTION(
         View().Pen().Continue(creator);
     },
     [](const Creator& creator) { return IsDrawn(creator) && HasOpenEnd(creator); });
-EDIT_ACTION(
-    Creator, "Round the bends", [](Creator& creator) { creator.drawnStreet.RoundCustomPathAnew(); }, IsDrawn);
+EDIT_ACTION(Creator, "Round the bends", RoundBends, IsDrawn);
 EDIT_ACTION(
     Creator, "Strip nodes", [](Creator& creator) { creator.drawnStreet.StripNodes(); }, IsDrawn);
 EDIT_ACTION(

@@ -75,6 +75,9 @@ TrafficNode* ArmBeyond(const TrafficNode& openEnd);  // at the other end of its 
 // The street keeps what it can of its course, and comes to the arm in another way: beside its parking places, or up to its
 // middle without any, it stays as it is. False where no way leads on from there; then it is still to be laid back.
 bool LeadEndAnew(const TrafficNode& arm, const DrawnEnd& end);
+// After points of a drawn street were moved. It leads straight on behind a junction before it bends, or whoever waits at the
+// line there would stand aslant, and reach into the oncoming lane.
+void RoundBends(RoadSegmentCreator& street);
 // Before segments are connected: what lies between a moved junction and the parking places of a street is led to it anew.
 // Throws ChangeRefused where a street has no room for that.
 void LeadParkedStreetsAnew(const RoadSegmentCreator& junction);

@@ -48,12 +48,15 @@ std::vector<Vec3> DrawnStreet::FindSharpBends() const {
 }
 
 std::optional<Vec3> DrawnStreet::FindCornerBehindEnd() const {
-    constexpr float LeastCosine = 0.8f, Lead = 4;  // metres that it leads straight on at least
+    constexpr float LeastCosine = 0.95f, Lead = 4;  // metres that it leads straight on at least
+    if (!CustomPath()) return std::nullopt;
     for (const DrawnEnd& end : DrawnEnd::BothOf(segment_)) {
-        const std::vector<Vec3> points = CustomPath() ? end.LineFrom() : std::vector<Vec3>();
+        const std::vector<Vec3> points = end.LineFrom();
+        Vec3 before = -end.Node().Owner().Forward();
         for (size_t i = 0; i + 1 < points.size() && Distance(points[i], points[0]) < Lead; ++i) {
-            const Vec3 way = NormalizedSafe(Flat(points[i] - points[i + 1]));
-            if (Dot(way, end.Node().Owner().Forward()) < LeastCosine && NeighbourOf(end.Node())) return points[i];
+            const Vec3 way = NormalizedSafe(Flat(points[i + 1] - points[i]));
+            if (Dot(way, before) < LeastCosine && NeighbourOf(end.Node())) return points[i];
+            before = way;
         }
     }
     return std::nullopt;
@@ -82,8 +85,8 @@ void DrawnStreet::WarnOfTraps() const {
     }
     if (const std::optional<Vec3> corner = FindCornerBehindEnd()) {
         Log::Warning(
-            "{} turns at {:.0f}, {:.0f}, right behind its end, and who waits there stands in the way. Move its next point into line "
-            "with that end, or farther away.",
+            "{} turns at {:.0f}, {:.0f}, right behind its end, and who waits there stands in the way. \"Round the bends\", "
+            "or move its next point into line with that end, or farther away.",
             PathInScene(segment_), corner->x, corner->z);
     }
     constexpr float Lead = 4;  // metres that a street leads straight on at its ends

@@ -1,3 +1,4 @@
+#include "city/road/RoadParent.h"
 #include "engine/entities/Query.h"
 #include "tests/house/editing/Editing.h"
 
@@ -23,6 +24,27 @@ TEST_F(Editing, ASharpBendIsWideOnceItsStreetWasLedOnAndIsRoundedAgain) {
     Click({0, 0, -30});
     Do("press Return\nclick \"Round the bends\"");
     EXPECT_TRUE(Picked<RoadSegmentCreator>().drawnStreet.FindSharpBends().empty());
+}
+
+TEST_F(Editing, AStreetThatTurnsRightBehindItsJunctionLeavesItStraightOnceItIsRounded) {
+    for (const float aside : {12.0f, 25.0f}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 300);
+        Draw({{-110, 0, 0}, {110, 0, 0}});
+        Draw({{0, 0, -100}, {0, 0, 100}});
+        Click({40, 0, 2});
+        Do("click \"Add a node here\"");
+        Drag({40, 0, 0}, {40, 0, aside});
+        Do("see \"right behind its end\"");
+        Click({75, 0, aside / 2});
+        Do("click \"Go to its street\"\nwait 0.05\nclick \"Round the bends\"");
+        log.Clear();
+        view->Edit([&] { stage->FindFirst<RoadParent>()->WarnOfTraps(); });
+        EXPECT_FALSE(log.Contains("right behind its end"));
+        EXPECT_FALSE(log.Contains("bends too sharply"));
+        const std::vector<Vec3> line = Picked<RoadSegmentCreator>().drawnStreet.Line();
+        EXPECT_LT(PathHelper::DistanceTo(line, {40, 0, aside}), 10) << "it still leads to where it was dragged";
+    }
 }
 
 TEST_F(Editing, StreetsDoNotMeetAtAFlatAngleAndOneThatIsMadeIsNamed) {
