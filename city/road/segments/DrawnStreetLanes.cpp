@@ -54,11 +54,13 @@ void DrawnStreet::CreateLanes(int position) {
     }
 }
 
-// How the lanes bend at each control node. At the ends they don't: there they meet those of their neighbours.
+// How the lanes bend at each control node. At the ends they don't: there they meet those of their neighbours. A street that
+// joins lanes bends at once, and its outer ones would get a kink if they moved apart as late as behind a straight piece.
 std::vector<StreetBend> DrawnStreet::Bends() const {
+    const float open = joinsLanes ? 8 : 4;  // metres
     const std::vector<Vec3> line = PathHelper::ControlPoints(*CustomPath());
     std::vector<StreetBend> bends(line.size());
-    for (size_t i = 1; i + 1 < line.size(); ++i) bends[i] = StreetBend::At(line, i, segment_.customLaneWidth);
+    for (size_t i = 1; i + 1 < line.size(); ++i) bends[i] = StreetBend::At(line, i, segment_.customLaneWidth, open);
     return bends;
 }
 

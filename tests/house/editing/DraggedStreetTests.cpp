@@ -791,6 +791,26 @@ TEST_F(Editing, AStreetToARaisedJunctionRisesEvenlyWhateverIsChanged) {
     }
 }
 
+TEST_F(Editing, TheOuterLanesBeforeAWideJunctionThatWasDraggedAsideHaveNoKink) {
+    constexpr float LeastCosine = 0.9f;
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 300);
+    Click({0, 0, 0});
+    Set("Lane count", "3");
+    Drag({0, 0, 0}, {25, 0, 20});
+    int lanes = 0;
+    for (const RoadSegmentCreator* street : stage->FindAll<RoadSegmentCreator>()) {
+        if (!street->drawnStreet.joinsLanes) continue;
+        for (const Path* lane : street->Owner().GetAllInChildren<Path>()) {
+            const std::vector<Vec3> line = lane->WaypointPositions();
+            for (size_t i = 2; i < line.size(); ++i)
+                EXPECT_GT(Dot(Normalized(line[i] - line[i - 1]), Normalized(line[i - 1] - line[i - 2])), LeastCosine);
+            ++lanes;
+        }
+    }
+    EXPECT_GE(lanes, 24);
+}
+
 // Between two junctions, where nobody drew the street.
 TEST_F(Editing, PavementsFollowAStreetThatBendsWithItsJunction) {
     Open("Scenes/SmallCity");
