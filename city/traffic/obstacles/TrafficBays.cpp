@@ -87,6 +87,13 @@ bool KeepsGap(const Road& road, const CarHashData& car, const CarHashData* ahead
     return (ahead && !HasStopped(ahead->Speed)) || std::fmod(road.Time + offset, Keeps + MovesUp) < Keeps;
 }
 
+// A steady stream may have no gap for hours. So now and then somebody there lets a car out, too.
+bool LetsOutOfStream(const Road& road, const CarHashData& leaving) {
+    constexpr float Every = 60, For = 6;  // seconds
+    const float offset = static_cast<float>(leaving.Entity.Index % 10) * For;
+    return std::fmod(road.Time + offset, Every) < For;
+}
+
 // Whether the end of another car, which lies at this point, is in the way into a place.
 bool WouldTouch(const Road& road, const CarHashData& car, int wayIn, const CarHashData& other, const Vec3& end) {
     constexpr float Gap = 0.7f;  // cars cut their bends a little
@@ -235,9 +242,8 @@ ObstacleResult LetOut(const Road& road, const CarHashData& car, int lane, Approa
         if (!leaving.ObstacleEntity || leaving.Entity == car.Entity) return false;
         const CarHashData* ahead = FindOnLane(road, lane, leaving.ObstacleEntity);
         const bool isQueue = IsQueuing(&car) || IsQueuing(ahead);
-        if (!(isQueue && KeepsGap(road, car, ahead)) &&
-            !(wayIn >= 0 && WouldTouch(road, car, wayIn, leaving, leaving.ForwardPoint())))
-            return false;
+        const bool letsOut = isQueue ? KeepsGap(road, car, ahead) : LetsOutOfStream(road, leaving);
+        if (!letsOut && !(wayIn >= 0 && WouldTouch(road, car, wayIn, leaving, leaving.ForwardPoint()))) return false;
         const PlaceOnLane place = PlaceWanted(road.Graph, leaving, out);
         if (place.DistanceToEnd > car.DistanceToEnd || !CanStopBefore(road, car, leaving, place)) return false;
         const float room =

@@ -122,6 +122,18 @@ TEST(Parking, AQueueLetsOutWhoWaitsForAGap) {
     EXPECT_EQ(city.Figures().Overlaps, 0);
 }
 
+TEST(Parking, ASteadyStreamLetsACarOutNowAndThen) {
+    ParkingRing city;
+    const Entity parker = city.Car(city.ways[2], 50);
+    for (const Entity place : city.places) city.Entities.Edit<TrafficNodeSettingsComponent>(place).Weight = 0;
+    city.Run(8);
+    for (int path = 0; path < 4; ++path)
+        for (const float distance : {5.0f, 30.0f, 55.0f, 80.0f}) city.Car(path, distance, 14);
+    city.Run(85);
+    EXPECT_GT(Distance(city.Position(parker), city.Position(city.places[2])), 5);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
 TEST(Parking, WhoComesUpToAQueueLeavesRoomForACarThatWantsOut) {
     ParkingRing city;
     const Entity parker = city.Car(city.ways[2], 50);
