@@ -106,7 +106,12 @@ bool IsFree(const PathGraph& graph, const TrafficObstacles& obstacles, const Tra
     };
     if (TrafficStrangers::FindNear(graph, *obstacles.Strangers, targetPath, point, config.MinTargetLaneCarDistance))
         return false;
-    return isClear(targetPath) && std::ranges::all_of(graph.GetConnectedByPaths(targetPath), isClear) &&
+    // A street begins with a short piece behind its junction, so whoever comes out of that is two paths before the next one.
+    const auto isClearBefore = [&](int path) {
+        return isClear(path) && (graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad) ||
+                                 std::ranges::all_of(graph.GetConnectedByPaths(path), isClear));
+    };
+    return isClear(targetPath) && std::ranges::all_of(graph.GetConnectedByPaths(targetPath), isClearBefore) &&
            std::ranges::all_of(graph.GetNeighbourPaths(targetPath), hasLeft);
 }
 

@@ -179,6 +179,27 @@ TEST(TrafficChangeLane, ACarThatIsSentThereWaitsForAGap) {
     }
 }
 
+// Behind the junction, each lane begins with a short piece.
+TEST(TrafficChangeLane, NobodyCutsInBeforeACarThatComesOutOfAJunction) {
+    TestCity city;
+    const int way = city.Roads.Path({{4, 0, -24}, {4, 0, 0}});
+    city.Roads[way].Options = PathOptions::EnterOfCrossroad;
+    city.Roads.Path({{4, 0, 0}, {4, 0, 5}});
+    const int lane = city.Roads.Path({{4, 0, 5}, {4, 0, 300}});
+    city.Roads.Build();
+    const auto isFree = [&](float speed) {
+        const Entity coming = city.Car(way, 18, speed);
+        city.World.Frame();
+        const bool free =
+            TrafficChangeLaneUtils::IsFree(city.Entities.Single<PathGraph>(), city.Entities.Single<TrafficObstacles>(),
+                                           TrafficChangeLaneConfig(), /*defaultLaneSpeed=*/60 / 3.6f, {}, lane, {4, 0, 14});
+        city.Entities.Destroy(coming);
+        return free;
+    };
+    EXPECT_TRUE(isFree(0));
+    EXPECT_FALSE(isFree(15));
+}
+
 // Before a line, it would lose its green on the way.
 TEST(TrafficChangeLane, ACarDoesNotCreepCloseToTheEndOfItsLane) {
     Road road;
