@@ -204,7 +204,7 @@ static bool CutStreetBelow(SceneObject& junction) {
         const bool isNearFirst = Distance(place, points.front()) < Distance(place, points.back());
         const float toEnd = Distance(place, isNearFirst ? points.front() : points.back());
         const float nearby = size + street->TryToGetNode(0)->CalculatedRouteWidth();
-        if (facing(&arm) < 0 || Distance(place, junction.Position()) > nearby) continue;
+        if (facing(&arm) <= Opposite || Distance(place, junction.Position()) > nearby) continue;
         if (toEnd < LeastPiece + reach) {
             if (NeighbourOf(*street->TryToGetNode(isNearFirst ? 0 : 1))) room = std::max(room.value_or(0), LeastPiece + reach);
             continue;

@@ -1129,6 +1129,18 @@ TEST_F(Editing, AJunctionThatIsPutOntoADrawnStreetBecomesPartOfIt) {
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1u);
 }
 
+// Its arms lie exactly across the street, but for rounding.
+TEST_F(Editing, AJunctionTurnsIntoTheLineOfAStreetThatLiesAcrossIt) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 420);
+    Draw({{-150, 0, -90}, {150, 0, -90}, {150, 0, 90}, {-150, 0, 90}, {-150, 0, -90}});
+    Click({70, 0, -92});
+    Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\npress Escape\npress Escape\nclick \"Place\"");
+    Click({0, 0, -90});
+    const std::vector<TrafficNode*> arms = ObjectOf(*view->Picked()).GetAllInChildren<TrafficNode>();
+    EXPECT_EQ(std::ranges::count_if(arms, [](const TrafficNode* arm) { return NeighbourOf(*arm) != nullptr; }), 2);
+}
+
 TEST_F(Editing, AJunctionThatWasPutOntoADrawnStreetStaysInItWithMoreLanes) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
