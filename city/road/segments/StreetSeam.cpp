@@ -44,12 +44,14 @@ std::string StreetSeam::FindBend(const std::vector<Vec3>& line, const Vec3& plac
     constexpr float Lead = 4, LeastCosine = 0.9985f;  // metres that a cut lays anew on either side of the gap
     const float metres = PathHelper::MetresAlong(line, place), reach = gap / 2 + Lead;
     const int stretch = PathHelper::NearestStretch(line, place);
-    const Vec3 along = Normalized(line[stretch + 1] - line[stretch]);
+    // On the map: a slope may change.
+    const auto headingOf = [&](size_t next) { return Normalized(Flat(line[next] - line[next - 1])); };
+    const Vec3 along = headingOf(stretch + 1);
     float from = 0, to = 0;
     for (size_t i = 1; i < line.size(); ++i, from = to) {
         to += Distance(line[i - 1], line[i]);
         const bool isNear = to > metres - reach && from < metres + reach;
-        if (isNear && Dot(Normalized(line[i] - line[i - 1]), along) < LeastCosine)
+        if (isNear && Dot(headingOf(i), along) < LeastCosine)
             return fmt::format("The street bends there. {:.0f} m of it have to be straight.", 2 * reach);
     }
     return {};

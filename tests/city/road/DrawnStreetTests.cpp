@@ -6,6 +6,7 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/StreetJunctions.h"
+#include "city/road/StreetSeam.h"
 #include "engine/physics/PhysicsAuthoring.h"
 
 namespace city {
@@ -95,6 +96,14 @@ TEST_F(DrawnStreets, NewLanesAreLikeMostOthersAndASingleBusLaneStaysTheOnlyOne) 
             EXPECT_EQ(Lane(end, 0).wayPoints[0]->speedLimit, 30);
         }
     }
+}
+
+TEST_F(DrawnStreets, HaveRoomForAStopWhereOnlyTheirSlopeChanges) {
+    const auto isBend = [](const Vec3& last) {
+        return !StreetSeam::FindBend({{0, 0, 0}, {0, 0, 50}, last}, {0, 0, 50}, DrawnStreet::Gap).empty();
+    };
+    EXPECT_FALSE(isBend({0, 5, 100}));
+    EXPECT_TRUE(isBend({5, 0, 100}));
 }
 
 TEST_F(DrawnStreets, ContinuesFromEitherEnd) {
