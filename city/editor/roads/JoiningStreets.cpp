@@ -11,6 +11,7 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/TrafficNodeExtension.h"
+#include "engine/base/Log.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -146,6 +147,12 @@ void RoadTools::Connect() {
 
 // Two streets may lie so close together that lanes could neither merge nor move over between them.
 bool RoadTools::MakeRoomToMerge(RoadParent& roads) {
+    // A stop stays where it is, as long as the next street has room for both.
+    const bool hasMoved = MakeRoomAtEnds(roads, /*withStops=*/false);
+    return MakeRoomAtEnds(roads, /*withStops=*/true) || hasMoved;
+}
+
+bool RoadTools::MakeRoomAtEnds(RoadParent& roads, bool withStops) {
     bool hasMoved = false;
     constexpr float Shortest = 8;  // metres that are left of a street's last stretch
     auto streets = roads.Owner().GetAllInChildren<RoadSegmentCreator>();
@@ -155,6 +162,7 @@ bool RoadTools::MakeRoomToMerge(RoadParent& roads) {
         const Ref held = *street;
         std::optional<float> most;
         for (const DrawnEnd& end : DrawnEnd::BothOf(*street)) {
+            if (IsStop(&end.Node()) != withStops) continue;
             const Path* line = street->drawnStreet.CustomPath();  // null beside parking places, too
             TrafficNode* next = line || !street->drawnStreet.Line().empty() ? NeighbourOf(end.Node()) : nullptr;
             float lack = next ? LackOfRoom(end.Node(), *next) : 0;
@@ -165,7 +173,7 @@ bool RoadTools::MakeRoomToMerge(RoadParent& roads) {
             if (lack <= 1) continue;
             hasMoved = true;
             TrafficNode& node = end.Node();
-            const Vec3 out = end.LastStretch();
+            const Vec3 out = end.LastStretch(), place = node.Owner().Position();
             if (room) {  // its lanes are laid anew, since the end may pass some of their points
                 if (end.Shorten(lack)) roads.Join(node, *next);
             } else if (!line) {  // somebody shaped its lanes by hand
@@ -182,6 +190,10 @@ bool RoadTools::MakeRoomToMerge(RoadParent& roads) {
                 LeadStreetAnew(*next, Placer());
             }
             if (!held) break;  // it had no room
+            if (const float moved = Distance(node.Owner().Position(), place); withStops && moved > 1) {
+                Log::Information("The stop at {:.0f}, {:.0f} has moved by {:.0f} m, or lanes could not merge beside it.",
+                                 place.x, place.z, moved);
+            }
             GiveRulesToGap(end);
         }
     }

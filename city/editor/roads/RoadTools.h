@@ -80,6 +80,7 @@ public:
 private:
     void Use(Component& tool);
     void EnsureRoads();
+    bool MakeRoomAtEnds(RoadParent& roads, bool withStops);  // of streets: either those with a stop, or the others
     // These give what is picked next, as Delete does.
     static Object* DeleteControlNode(Object& picked, Path& line, int index);
     Object* DeleteArm(TrafficNode& arm, RoadSegmentCreator& segment);

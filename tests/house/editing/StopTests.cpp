@@ -119,6 +119,23 @@ TEST_F(Editing, ALineKeepsItsStreetsWhenOthersAreLaid) {
     }
 }
 
+TEST_F(Editing, StopsStayWhenTheStreetBetweenThemGetsMoreLanes) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-120, 0, 0}, {120, 0, 0}});
+    for (const float x : {-30.0f, 30.0f}) {
+        Click({x, 0, x < 0 ? -2 : 2});
+        Do("click \"Add a stop here\"\npress Escape");
+    }
+    std::map<TrafficNode*, Vec3> places;
+    for (TrafficNode* node : stage->FindAll<TrafficNode>())
+        if (IsStop(node)) places[node] = node->Owner().Position();
+    ASSERT_EQ(places.size(), 2u);
+    Click({0, 0, 0});
+    Set("Lane count", "2");
+    for (const auto& [stop, place] : places) EXPECT_LT(Distance(stop->Owner().Position(), place), 0.1f) << place.x;
+}
+
 TEST_F(Editing, ALineIsLedThroughAnotherStreetWithoutAWarning) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 300);
