@@ -87,10 +87,11 @@ private:
             settings.AllowedRouteRandomizeSpawning &= isIn(rules_.IsAvailableForRouteRandomizeSpawningFlags);
             settings.IsAvailableForSpawn = isIn(rules_.IsAvailableForSpawnFlags);
             settings.IsAvailableForSpawnTarget = isIn(rules_.IsAvailableForSpawnTargetFlags);
-            // A stop lies on one side of its street. Buses in the other direction find no place there, and pass it.
-            const bool isOpposite = settings.TrafficNodeType == TrafficNodeType::TrafficPublicStop && !scope.IsOneWay &&
-                                    settings.LaneDirectionSide == -1;
-            entities_.Edit<TrafficNodeCapacityComponent>(lane).Capacity = isIn(rules_.LinkedNodeFlags) && !isOpposite ? 1 : -1;
+            // People board in the lane at their kerb. Buses in the other ones find no place there, and pass the stop.
+            const std::vector<TrafficNodeTempData>& lanes = scope.GetMainLaneEntities();
+            const bool isAside = settings.TrafficNodeType == TrafficNodeType::TrafficPublicStop &&
+                                 (lanes.empty() || lane != lanes.back().Entity);
+            entities_.Edit<TrafficNodeCapacityComponent>(lane).Capacity = isIn(rules_.LinkedNodeFlags) && !isAside ? 1 : -1;
         }
 
         auto& node = entities_.Edit<TrafficNodeComponent>(lane);

@@ -126,5 +126,6 @@ bool LayLine(TrafficRoute& route);  // through its waymarks
 // round. False: there is no ring.
 bool LayLineAnew(TrafficRoute& route);
 bool LeadsToStop(const Path& path);  // and not past one for the other direction
+bool MissesStop(const Path& path);   // it passes one in a lane where nobody can board
 
 }  // namespace city

@@ -22,13 +22,7 @@ namespace {
 // Vehicles appear out of view, so a line that one sees as a whole would get none.
 bool IsWhollyInView(const TrafficRoute& line) {
     constexpr float Widest = 300;
-    Vec3 low(INFINITY), high(-INFINITY);
-    for (const Ref<Path>& path : line.routes) {
-        for (const Vec3& point : path->WaypointPositions()) {
-            low = glm::min(low, point);
-            high = glm::max(high, point);
-        }
-    }
+    const auto [low, high] = CornersOf(line);
     return Distance(low, high) < Widest;
 }
 
@@ -76,7 +70,20 @@ ptrdiff_t StopsOf(const TrafficPublicRoute& line) {
     return std::ranges::count_if(line.routes, [](const Ref<Path>& path) { return LeadsToStop(*path); });
 }
 
+ptrdiff_t MissedStopsOf(const TrafficPublicRoute& line) {
+    return std::ranges::count_if(line.routes, [](const Ref<Path>& path) { return MissesStop(*path); });
+}
+
 std::string InStops(ptrdiff_t count) { return fmt::format("{} stop{}", count, count == 1 ? "" : "s"); }
+
+// Empty: it misses none.
+std::string WhatItMisses(const TrafficPublicRoute& line) {
+    const auto missed = std::ranges::find_if(line.routes, [](const Ref<Path>& path) { return MissesStop(*path); });
+    if (missed == line.routes.end()) return {};
+    const Vec3 place = (*missed)->connectedTrafficNode->Owner().Position();
+    return fmt::format(". It has no room to change lanes for {} at {:.0f}, {:.0f}, and drives past",
+                       MissedStopsOf(line) == 1 ? "the stop" : "some stops, such as the one", place.x, place.z);
+}
 
 std::string WhyNothingRuns(const TrafficPublicRoute& line) {
     return fmt::format("{} has {}, and nothing runs there. {}.", PathInScene(line),
@@ -138,7 +145,7 @@ void LinePen::Click(Path* street, const Vec3& point) {
         line_->usualWay.clear();
         line_->SpreadVehicles();
         line_->ignoreCamera = IsWhollyInView(*line_);
-        Log::Information("{}: {:.0f} m, {}", line_->Name(), line_->Length(), InStops(StopsOf(*line_)));
+        Log::Information("{}: {:.0f} m, {}{}", line_->Name(), line_->Length(), InStops(StopsOf(*line_)), WhatItMisses(*line_));
         return;
     }
     // It stays as it was. The log says why.
@@ -159,6 +166,7 @@ LinesInChange::LinesInChange(const Stage& stage) {
         before.Paths = line->routes;
         before.Length = line->Length();
         before.Stops = StopsOf(*line);
+        before.MissedStops = MissedStopsOf(*line);
         std::set<const RoadSegment*> used;
         for (const Ref<Path>& path : line->routes) used.insert(path->Owner().GetInParents<RoadSegment>());
         for (const RoadSegment* segment : segments)
@@ -187,17 +195,22 @@ void LinesInChange::Mend() const {
         TrafficPublicRoute* line = before.Route.Get();
         if (!line || line->waymarks.size() != before.Waymarks) continue;  // its designer has just led it there
         line->MoveWaymarks();
-        if (line->waymarks.empty() || (line->IsWhole() && !line->HasStreetBack())) {
-            if (!before.Paths.empty() && line->IsWhole() && StopsOf(*line) != before.Stops) Tell(before);
+        const bool hasOtherStops =
+            !before.Paths.empty() && line->IsWhole() &&
+            std::pair(StopsOf(*line), MissedStopsOf(*line)) != std::pair(before.Stops, before.MissedStops);
+        const bool isFine = line->IsWhole() && !line->HasStreetBack() && MissedStopsOf(*line) == 0;
+        if (line->waymarks.empty() || isFine) {
+            if (hasOtherStops) Tell(before);
             continue;
         }
         const auto laneChanges = line->routeChangeLaneTransitions;
         if (!LayWithRails(*line, LayLineAnew)) {
             // It is tried again after each change.
             if (!before.Paths.empty()) Log::Warning("{}", WhyNothingRuns(*line));
-        } else if (IsSameRing(line->routes, before.Paths)) {  // no way leads to the new street yet
+        } else if (IsSameRing(line->routes, before.Paths)) {  // no way leads to the new street, or to the lane of a stop
             line->routes = before.Paths;
             line->routeChangeLaneTransitions = laneChanges;
+            if (hasOtherStops) Tell(before);
         } else {
             line->SpreadVehicles();
             if (before.GoesRound()) line->MarkLostStreets(before.Paths);
@@ -213,12 +226,24 @@ void LinesInChange::Tell(const Line& before) {
         const auto insteadOf = [](auto now, auto was, std::string_view unit) {
             return now == was ? "" : fmt::format(" instead of {}{}", was, unit);
         };
-        Log::Warning("{} goes another way now: {:.0f} m{}, {}{}.", PathInScene(line), line.Length(),
+        Log::Warning("{} goes another way now: {:.0f} m{}, {}{}{}.", PathInScene(line), line.Length(),
                      insteadOf(std::round(line.Length()), std::round(before.Length), " m"), stops,
-                     insteadOf(StopsOf(line), before.Stops, ""));
+                     insteadOf(StopsOf(line), before.Stops, ""), WhatItMisses(line));
     } else {
-        Log::Information("{}{}: {:.0f} m, {}", line.Name(), before.Paths.empty() ? " runs again" : "", line.Length(), stops);
+        Log::Information("{}{}: {:.0f} m, {}{}", line.Name(), before.Paths.empty() ? " runs again" : "", line.Length(), stops,
+                         WhatItMisses(line));
     }
+}
+
+std::pair<Vec3, Vec3> CornersOf(const TrafficRoute& line) {
+    Vec3 low(INFINITY), high(-INFINITY);
+    for (const Ref<Path>& path : line.routes) {
+        for (const Vec3& point : path->WaypointPositions()) {
+            low = glm::min(low, point);
+            high = glm::max(high, point);
+        }
+    }
+    return {low, high};
 }
 
 bool RunsOnTracks(const TrafficPublicRoute& line) {

@@ -38,7 +38,7 @@ private:
         Ref<TrafficPublicRoute> Route;
         std::vector<Ref<Path>> Paths;  // none: it stands still
         float Length = 0;
-        ptrdiff_t Stops = 0;
+        ptrdiff_t Stops = 0, MissedStops = 0;
         size_t Waymarks = 0;
         bool WentRound = false;
         std::vector<Ref<const RoadSegment>> Others;  // which it does not use
@@ -50,9 +50,10 @@ private:
     std::vector<Line> before_;
 };
 
-bool RunsOnTracks(const TrafficPublicRoute& line);  // which no car uses
-void MatchRails(const Stage& stage);                // in a scene of the time when a line of trams could lack them
-void WarnOfEmptyLines(const Stage& stage);          // which have lost a street, or never got one
-void WarnOfVehicles(const Stage& stage);            // that cannot run on their line
+std::pair<Vec3, Vec3> CornersOf(const TrafficRoute& line);  // of a box around all of its streets
+bool RunsOnTracks(const TrafficPublicRoute& line);          // which no car uses
+void MatchRails(const Stage& stage);                        // in a scene of the time when a line of trams could lack them
+void WarnOfEmptyLines(const Stage& stage);                  // which have lost a street, or never got one
+void WarnOfVehicles(const Stage& stage);                    // that cannot run on their line
 
 }  // namespace city

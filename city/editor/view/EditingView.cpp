@@ -71,6 +71,7 @@ class EditedGround : public SceneDrawer {
 SCENE_DRAWER(EditedGround);
 
 constexpr float ForTemplates = 15, ForRoads = 80;  // metres to the camera
+constexpr float DistanceForAll = 2.6f;             // times the radius of what it shows
 
 // In a long frame, a quick hand has let go of it again.
 bool WasDown(const Input& input, Key modifier) {
@@ -517,11 +518,15 @@ void EditingView::GoTo(SceneObject* object, const std::optional<Vec3>& place) {
 void EditingView::LookAtWhole() {
     if (isTemplate_) return camera_->LookAt(Zero, ForTemplates);
     const CitySights sights = CitySights::Of(edited_->Roots());
-    camera_->LookAt(sights.Middle, std::max(220.0f, 2.6f * sights.Radius));
+    camera_->LookAt(sights.Middle, std::max(220.0f, DistanceForAll * sights.Radius));
 }
 
 void EditingView::LookAtPicked() {
     constexpr float ForThings = 25;
+    if (const auto* line = ObjectOf(*picked_).Get<TrafficRoute>(); line && line->IsWhole()) {
+        const auto [low, high] = CornersOf(*line);
+        return camera_->LookAt((low + high) * 0.5f, std::max(ForRoads, DistanceForAll * Distance(low, high) / 2));
+    }
     const bool isOfRoads = ObjectOf(*picked_).GetInParents<RoadParent>(/*includeInactive=*/true) != nullptr;
     camera_->LookAt(PlaceOf(*picked_), isTemplate_ ? ForTemplates : isOfRoads ? ForRoads : ForThings);
 }

@@ -2,165 +2,24 @@
 #include "city/road/RoadPicture.h"
 #include "city/road/TrafficNode.h"
 #include "city/transport/TrafficRoute.h"
+#include "city/transport/lines/LineWay.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Stage.h"
 
 #include <map>
-#include <queue>
-#include <unordered_map>
-#include <unordered_set>
 
 namespace city {
-
-namespace {
 
 using Waymark = TrafficRoute::Waymark;
 using Stretch = TrafficRoute::Stretch;
 
-// The paths that leave the lane at which this one ends.
-std::span<const Ref<Path>> WaysOn(const Path& path) {
-    const TrafficNode* end = path.connectedTrafficNode.Get();
-    if (!end || path.pathConnectionType != PathConnectionType::TrafficNode) return {};
-    const bool isExternal = end->isOneWay ? end->isEndOfOneWay : path.IsExternal() == path.ReversedConnectionSide();
-    const LaneArray* lane = end->TryToGetLaneData(path.connectedLaneIndex, isExternal);
-    return lane ? std::span(lane->paths) : std::span<const Ref<Path>>();
-}
-
-bool IsThroughRoad(const Path& path) {
-    const TrafficNode* end = path.connectedTrafficNode.Get();
-    return path.TrafficGroup() != TrafficGroupType{} && end && end->trafficNodeType != TrafficNodeType::Parking;
-}
-
-bool IsForTramsOnly(const Path* path) { return path->TrafficGroup() == TrafficGroupType::Tram; }
-
-// Where a line ran before the roads changed.
-class Course {
-public:
-    // `streets` are those through which a designer leads it.
-    explicit Course(const TrafficRoute& route, std::span<Path* const> streets = {})
-        : stretches_(route.course),
-          staysInStreets_(!(stretches_.empty() && streets.empty()) && std::ranges::none_of(stretches_, &Stretch::IsTrack) &&
-                          std::ranges::none_of(streets, IsForTramsOnly)) {}
-
-    // For the shortest way, wherever it ran.
-    Course Forgotten() const {
-        Course course = *this;
-        course.stretches_ = {};
-        return course;
-    }
-
-    // A line of trams or buses doesn't get onto a railway because that is the shortest way, nor by a change of its streets.
-    bool IsClosed(const Path& path) const { return staysInStreets_ && IsForTramsOnly(&path); }
-
-    // Metres that the path lies aside of it. None where it leads elsewhere.
-    std::optional<float> DistanceOf(const Path& path) const {
-        if (stretches_.empty()) return std::nullopt;
-        for (const Stretch& stretch : stretches_) {  // laid anew between the same nodes, it may have moved far
-            if (stretch.From == path.sourceTrafficNode && stretch.To == path.connectedTrafficNode)
-                return static_cast<float>(std::abs(stretch.Lane - path.SourceLaneIndex())) * path.sourceTrafficNode->laneWidth;
-        }
-        const std::vector<Vec3> line = path.WaypointPositions();
-        float farthest = 0;
-        for (size_t i = 1; i < line.size(); ++i) {
-            const std::optional<float> distance = DistanceTo((line[i - 1] + line[i]) * 0.5f, Normalized(line[i] - line[i - 1]));
-            if (!distance) return std::nullopt;
-            farthest = std::max(farthest, *distance);
-        }
-        return farthest;
-    }
-
-private:
-    std::optional<float> DistanceTo(const Vec3& point, const Vec3& direction) const {
-        constexpr float LeastCosine = 0.85f;
-        float nearest = Waymark::Reach;
-        for (const Stretch& stretch : stretches_) {
-            for (size_t i = 1; i < stretch.Points.size(); ++i) {
-                const Vec3 &from = stretch.Points[i - 1], &to = stretch.Points[i];
-                const float distance = Distance(PathHelper::NearestPoint(from, to, point), point);
-                if (distance < nearest && Dot(to - from, direction) > LeastCosine * Distance(from, to)) nearest = distance;
-            }
-        }
-        return nearest < Waymark::Reach ? std::optional(nearest) : std::nullopt;
-    }
-
-    std::span<const Stretch> stretches_;
-    bool staysInStreets_;
-};
-
-// Metres as a line counts them between two of its streets: those on its course hardly do.
-float CostOf(const Path& path, const Course& course) {
-    constexpr float OnCourse = 0.1f, ForEachMetreAside = 0.05f;
-    const std::optional<float> aside = course.DistanceOf(path);
-    return aside ? OnCourse + *aside * ForEachMetreAside : path.GetPathLength();
-}
-
-bool AreSideBySide(const Path& one, const Path& other) {
-    return one.sourceTrafficNode == other.sourceTrafficNode && one.IsExternal() == other.IsExternal() &&
-           std::abs(one.SourceLaneIndex() - other.SourceLaneIndex()) == 1;
-}
-
-// The lanes beside this one to which a bus has room to change.
-std::vector<Path*> LanesToChangeTo(const Path& street) {
-    constexpr float LeastLength = 60;
-    std::vector<Path*> lanes;
-    if (street.EnterOfCrossroad() || street.GetPathLength() < LeastLength) return lanes;
-    for (const LaneArray& lane : street.sourceTrafficNode->Lanes(street.IsExternal())) {
-        for (const Ref<Path>& beside : lane.paths)
-            if (beside && AreSideBySide(street, *beside) && IsThroughRoad(*beside)) lanes.push_back(beside.Get());
-    }
-    return lanes;
-}
-
-enum class LaneChanges : uint8_t { None, OnTheWay };
-
-using Paths = std::unordered_set<const Path*>;
-
-// The paths between the two, without those that are taken. Dijkstra's algorithm.
-std::optional<std::vector<Path*>> FindWay(Path& from, const Path& to, const Course& course, const Paths& taken = {},
-                                          LaneChanges changes = LaneChanges::None) {
-    constexpr float ForChange = 300;  // as many metres
-    struct Step {
-        float Cost;
-        int Number;  // of two that cost the same, the first one counts
-        Path *At, *Before;
-        bool operator>(const Step& other) const { return std::tie(Cost, Number) > std::tie(other.Cost, other.Number); }
-    };
-    int number = 0;
-    std::priority_queue<Step, std::vector<Step>, std::greater<>> open;
-    open.push({0, number, &from, nullptr});
-    std::unordered_map<const Path*, Path*> before;
-    while (!open.empty()) {
-        const Step step = open.top();
-        open.pop();
-        if (step.At == &to && step.Before) {
-            std::vector<Path*> way;
-            for (Path* path = step.Before; path != &from; path = before[path]) way.insert(way.begin(), path);
-            return way;
-        }
-        if (!before.emplace(step.At, step.Before).second) continue;
-        const std::span<const Ref<Path>> waysOn = WaysOn(*step.At);
-        std::vector<Path*> next(waysOn.size());
-        std::ranges::transform(waysOn, next.begin(), &Ref<Path>::Get);
-        // A street has room for one change, and another one may have led into the first street.
-        if (changes == LaneChanges::OnTheWay && step.Before && !AreSideBySide(*step.Before, *step.At))
-            std::ranges::copy(LanesToChangeTo(*step.At), std::back_inserter(next));
-        for (size_t i = 0; i < next.size(); ++i) {
-            const auto isOpen = [&](const Path& path) {
-                return IsThroughRoad(path) && !course.IsClosed(path) && !before.contains(&path) && !taken.contains(&path);
-            };
-            if (!next[i] || (next[i] != &to && !isOpen(*next[i]))) continue;
-            const float cost = i < waysOn.size() ? CostOf(*next[i], course) : ForChange;
-            open.push({step.Cost + cost, ++number, next[i], step.At});
-        }
-    }
-    return std::nullopt;
-}
+namespace {
 
 // The nearest open path that runs its way, or null. In a junction that was laid there since, it is the one that leads straight
 // on as the street did, although others share its beginning or its end.
 Path* PathAt(const TrafficRoute& route, const Waymark& mark, float reach = Waymark::Reach) {
     constexpr float LeastCosine = 0.7f, ForTurning = 2;
-    const Course course(route);
+    const LineCourse course(route);
     Path* nearest = nullptr;
     for (Path* path : route.GetStage().FindAll<Path>()) {
         const std::vector<Vec3> points = path->WaypointPositions();
@@ -193,89 +52,78 @@ Path* FindNewStreet(const TrafficRoute& route, const Waymark& mark) {
     Paths crossings;
     for (const Path* path : route.GetStage().FindAll<Path>())
         if (path->EnterOfCrossroad()) crossings.insert(path);
-    const auto way = FindWay(*at(before), *at(after), Course(route), crossings, LaneChanges::OnTheWay);
-    if (!way || way->empty()) return nullptr;
+    std::vector<Path*> way =
+        FindWay(*at(before), std::array{LanesBeside(*at(after))}, LineCourse(route), LaneChanges::OnTheWay, crossings).Paths;
+    if (way.size() < 2) return nullptr;
+    way.pop_back();
     return *std::ranges::min_element(
-        *way, {}, [&](const Path* path) { return Distance(Waymark::On(*path, mark.Position).Position, mark.Position); });
+        way, {}, [&](const Path* path) { return Distance(Waymark::On(*path, mark.Position).Position, mark.Position); });
 }
 
-// A lane beside this one that leads round to itself. Crossings may only let the inner lane turn left.
-const Path* FindRingBeside(const Path& street, const Course& course) {
-    for (const LaneArray& lane : street.sourceTrafficNode->Lanes(street.IsExternal())) {
-        for (const Ref<Path>& beside : lane.paths)
-            if (beside && beside != &street && IsThroughRoad(*beside) && FindWay(*beside, *beside, course)) return beside.Get();
+bool LayThrough(TrafficRoute& route, std::span<const Lanes> streets, const LineCourse& course) {
+    route.ClearRoute();
+    route.distanceBeetweenParallelNodes = 0;  // it could not tell the lane beside from the one that comes the other way
+    const LineWay ring = FindRing(streets, course);
+    std::vector<Path*> paths = ring.Paths;
+    if (paths.empty()) {
+        const bool closes = ring.StreetsPassed + 1 == streets.size();
+        const Vec3 place = streets[closes ? 0 : ring.StreetsPassed + 1].front()->StartPosition();
+        Log::Warning(
+            "{} can't run like this: no way leads {} the lane from {:.0f}, {:.0f}. Its streets have to form a ring, and it takes "
+            "each lane once.",
+            route.Name(), closes ? "back to" : "on to", place.x, place.z);
+        return false;
     }
-    return nullptr;
+    if (std::ranges::any_of(paths, [](const Path* path) { return MissesStop(*path); })) {
+        const LineWay served = FindRing(streets, course.Within(ring.Paths));
+        if (!served.Paths.empty()) paths = served.Paths;
+    }
+    for (size_t i = 0; i < paths.size(); ++i) {
+        Path &path = *paths[i], &next = *paths[(i + 1) % paths.size()];
+        route.AddPath(&path);
+        if (!AreSideBySide(path, next)) continue;
+        float fromCrossing = 0;
+        for (size_t back = 1; back < paths.size(); ++back) {
+            const Path& before = *paths[(i + paths.size() - back) % paths.size()];
+            if (before.EnterOfCrossroad()) break;
+            fromCrossing += before.GetPathLength();
+        }
+        const LaneChangeRoom change = LaneChangeIn(fromCrossing);
+        route.sourceOffset = change.Begin;
+        route.targetOffset = change.End;
+        route.AddRouteTransition(path, next);
+    }
+    return true;
 }
 
-// A bus that has to wait for a gap must be clear of the crossing behind it, and of a stop. Over a shorter way its rear would
-// swing into the next lane.
-void AddLaneChange(TrafficRoute& route, Path& source, Path& target, const Path& before) {
-    constexpr float BehindCrossing = 20, BehindNode = 3.5f, Way = 19;
-    route.sourceOffset = before.EnterOfCrossroad() ? BehindCrossing : BehindNode;
-    route.targetOffset = route.sourceOffset + Way;
-    route.AddRouteTransition(source, target);
+// In any lane of theirs.
+bool LayThroughStreets(TrafficRoute& route, std::span<Path* const> streets) {
+    std::vector<Lanes> lanes;
+    std::ranges::transform(streets, std::back_inserter(lanes), [](Path* street) { return LanesBeside(*street); });
+    return LayThrough(route, lanes, LineCourse(route, streets));
 }
 
 }  // namespace
 
 bool LayLine(TrafficRoute& route, std::span<Path* const> streets) {
-    const auto refuse = [&](std::string_view reason, const Path& path) {
-        const Vec3 place = path.StartPosition();
-        Log::Warning(
-            "{} can't run like this: {} the lane from {:.0f}, {:.0f}. Its lanes have to form a ring, and it takes each one once.",
-            route.Name(), reason, place.x, place.z);
-        route.ClearRoute();
-        return false;
-    };
-    route.ClearRoute();
-    route.distanceBeetweenParallelNodes = 0;  // it could not tell the lane beside from the one that comes the other way
-
-    const Course course(route, streets);
-    std::vector<Path*> paths;
-    Paths taken(streets.begin(), streets.end());
-    bool hasLeft = false;  // the street in which it begins: a line that only changes lanes there still has to go round
-    for (size_t i = 0; i < streets.size(); ++i) {
-        Path &street = *streets[i], &next = *streets[(i + 1) % streets.size()];
-        const bool closes = i + 1 == streets.size();
-        paths.push_back(&street);
-        if (AreSideBySide(street, next) && (hasLeft || !closes)) continue;
-        hasLeft = true;
-        const auto way = FindWay(street, next, course, taken, LaneChanges::OnTheWay);
-        if (!way) {
-            if (const Path* beside = streets.size() == 1 ? FindRingBeside(street, course) : nullptr) {
-                const Vec3 place = beside->StartPosition();
-                Log::Warning(
-                    "{} can't run like this: crossings lead nobody back to the lane in which it begins. Begin it in the lane "
-                    "beside, which comes from {:.0f}, {:.0f}, or lead it through another street, too.",
-                    route.Name(), place.x, place.z);
-                route.ClearRoute();
-                return false;
-            }
-            return refuse(closes ? "no way leads back to" : "no way leads on to", next);
-        }
-        paths.insert(paths.end(), way->begin(), way->end());
-        taken.insert(way->begin(), way->end());
-    }
-    for (size_t i = 0; i < paths.size(); ++i) {
-        Path &path = *paths[i], &next = *paths[(i + 1) % paths.size()];
-        if (!route.AddPath(&path)) return refuse("it would twice take", path);
-        if (AreSideBySide(path, next)) AddLaneChange(route, path, next, *paths[(i + paths.size() - 1) % paths.size()]);
-    }
-    return true;
+    std::vector<Lanes> lanes;
+    for (Path* street : streets) lanes.push_back({street});
+    return LayThrough(route, lanes, LineCourse(route, streets));
 }
 
-// The nearest one that runs its way.
+// The nearest one that runs its way, whichever of its lanes the line takes. It may pass the street twice.
 std::optional<size_t> TrafficRoute::FindStreet(const Waymark& mark) const {
-    constexpr float LeastCosine = 0.7f;
+    constexpr float LeastCosine = 0.7f, ForOtherLane = 0.5f;
     std::optional<size_t> street;
     float least = Waymark::Reach;
     for (size_t i = 0; i < routes.size(); ++i) {
-        const Waymark nearest = Waymark::On(*routes[i], mark.Position);
-        const float distance = Distance(nearest.Position, mark.Position);
-        if (Dot(nearest.Direction, mark.Direction) < LeastCosine || distance >= least) continue;
-        least = distance;
-        street = i;
+        for (const Path* lane : LanesBeside(*routes[i])) {
+            const Waymark nearest = Waymark::On(*lane, mark.Position);
+            const float distance = Distance(nearest.Position, mark.Position) + (lane == routes[i] ? 0 : ForOtherLane);
+            if (Dot(nearest.Direction, mark.Direction) < LeastCosine || distance >= least) continue;
+            least = distance;
+            street = i;
+        }
     }
     return street;
 }
@@ -298,11 +146,11 @@ void TrafficRoute::RememberCourse() {
     }
 }
 
-bool TrafficRoute::RanAlong(const Path& path) const { return Course(*this).DistanceOf(path).has_value(); }
+bool TrafficRoute::RanAlong(const Path& path) const { return LineCourse(*this).DistanceOf(path).has_value(); }
 
 bool TrafficRoute::RanIn(const Path& lane) const {
     constexpr float Aside = 1;  // metre
-    return Course(*this).DistanceOf(lane).value_or(Aside) < Aside;
+    return LineCourse(*this).DistanceOf(lane).value_or(Aside) < Aside;
 }
 
 void TrafficRoute::MoveWaymarks() {
@@ -333,9 +181,11 @@ bool TrafficRoute::HasStreetBack() const {
 }
 
 // Whether a street joins the two crossings at which these end and begin.
-static bool AreJoinedByStreet(Path& before, const Path& behind, const Course& course) {
-    const auto way = FindWay(before, behind, course);
-    return way && std::ranges::count_if(*way, &Path::EnterOfCrossroad) <= 2;
+static bool AreJoinedByStreet(Path& before, Path& behind, const LineCourse& course) {
+    return std::ranges::any_of(LanesBeside(before), [&](Path* lane) {
+        const LineWay way = FindWay(*lane, std::array{LanesBeside(behind)}, course);
+        return !way.Paths.empty() && std::ranges::count_if(way.Paths, &Path::EnterOfCrossroad) <= 2;
+    });
 }
 
 std::vector<Path*> TrafficRoute::FindUsualStreets() const {
@@ -344,13 +194,13 @@ std::vector<Path*> TrafficRoute::FindUsualStreets() const {
     const auto first = std::ranges::find_if(streets, [](const Path* street) { return street != nullptr; });
     if (first == streets.end()) return {};
     std::ranges::rotate(streets, first);
-    const Course course = Course(*this).Forgotten();
+    const LineCourse course = LineCourse(*this).Forgotten();
     std::vector<Path*> found;
     bool isMissing = false;  // what lay between the last one that was found and the next
     for (Path* street : streets) {
         if (!street) isMissing = true;
         else if (isMissing && !AreJoinedByStreet(*found.back(), *street, course)) return {};
-        else if (std::ranges::count(found, street) == 0) found.push_back(street), isMissing = false;
+        else if (!IsIn(found, *street)) found.push_back(street), isMissing = false;
     }
     return isMissing && !AreJoinedByStreet(*found.back(), *found.front(), course) ? std::vector<Path*>() : found;
 }
@@ -364,12 +214,12 @@ bool TrafficRoute::TakeUsualWay() {
         for (size_t i = 0; i < streets.size(); ++i)
             direct += Distance(streets[i]->EndPosition(), streets[(i + 1) % streets.size()]->StartPosition());
         for (const Ref<Path>& path : routes)
-            if (std::ranges::count(streets, path.Get()) == 0) laid += path->GetPathLength();
+            if (!IsIn(streets, *path)) laid += path->GetPathLength();
         return laid <= Longest * direct;
     };
     const auto wayRound = std::tuple(routes, routeChangeLaneTransitions);
     std::vector<Stretch> courseRound = std::exchange(course, {});  // on which it would turn back to its streets at less cost
-    const bool isBack = LayLine(*this, streets) && leadsOn();
+    const bool isBack = LayThroughStreets(*this, streets) && leadsOn();
     course = std::move(courseRound);
     if (!isBack) {
         std::tie(routes, routeChangeLaneTransitions) = wayRound;
@@ -390,13 +240,19 @@ void TrafficRoute::MarkLostStreets(std::span<const Ref<Path>> before) {
     }
 }
 
+// As a ring: two in a row are one street that was clicked twice.
+static std::vector<Path*> WithoutRepetition(std::vector<Path*> streets) {
+    const auto [rest, end] = std::ranges::unique(streets, [](auto* one, auto* other) { return AreOneStreet(*one, *other); });
+    streets.erase(rest, end);
+    while (streets.size() > 1 && AreOneStreet(*streets.back(), *streets.front())) streets.pop_back();
+    return streets;
+}
+
 bool LayLine(TrafficRoute& route) {
     std::vector<Path*> streets;
-    for (const Waymark& mark : route.waymarks) {
-        Path* street = PathAt(route, mark);
-        if (street && (streets.empty() || streets.back() != street)) streets.push_back(street);
-    }
-    return !streets.empty() && LayLine(route, streets);
+    for (const Waymark& mark : route.waymarks)
+        if (Path* street = PathAt(route, mark)) streets.push_back(street);
+    return !streets.empty() && LayThroughStreets(route, WithoutRepetition(std::move(streets)));
 }
 
 // Those of its waymarks and the ones with a stop, in driving order.
@@ -414,12 +270,12 @@ static std::vector<Path*> StreetsToServe(const TrafficRoute& route) {
     std::vector<Path*> inOrder;
     for (const auto& [at, street] : streets)
         if (!std::ranges::count(inOrder, street)) inOrder.push_back(street);
-    return inOrder;
+    return WithoutRepetition(std::move(inOrder));
 }
 
 // What is left of where it ran, and first what lies farthest from the street that it has lost.
 static std::vector<Path*> StreetsOnCourse(const TrafficRoute& route) {
-    const Course course(route);
+    const LineCourse course(route);
     std::vector<Path*> streets = route.GetStage().FindAll<Path>();
     std::erase_if(streets, [&](const Path* path) {
         return path->SourceLaneIndex() < 0 || path->EnterOfCrossroad() || !IsThroughRoad(*path) || course.IsClosed(*path) ||
@@ -437,15 +293,15 @@ bool LayLineAnew(TrafficRoute& route) {
     const LogCapture silence;
     if (route.TakeUsualWay()) return true;
     const std::vector<Path*> wanted = StreetsToServe(route);
-    if (!wanted.empty() && LayLine(route, wanted)) return true;
+    if (!wanted.empty() && LayThroughStreets(route, wanted)) return true;
     std::vector<Path*> streets;
     for (Path* street : wanted) {
         streets.push_back(street);
-        if (!LayLine(route, streets)) streets.pop_back();
+        if (!LayThroughStreets(route, streets)) streets.pop_back();
     }
-    if (!streets.empty()) return LayLine(route, streets);
+    if (!streets.empty()) return LayThroughStreets(route, streets);
     const std::vector<Path*> others = StreetsOnCourse(route);
-    if (std::ranges::any_of(others, [&](Path* street) { return LayLine(route, std::array{street}); })) return true;
+    if (std::ranges::any_of(others, [&](Path* street) { return LayThroughStreets(route, std::array{street}); })) return true;
     if (wanted.empty() && !others.empty()) route.waymarks.push_back(Waymark::On(*others[0], others[0]->GetMiddlePosition()));
     return false;
 }

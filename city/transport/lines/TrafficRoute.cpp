@@ -173,7 +173,8 @@ void TrafficPublicRoute::TakeUpRails() {
 
 float TrafficPublicRoute::Length() const {
     float length = 0;
-    for (const Ref<Path>& path : routes) length += path ? path->GetPathLength() : 0;
+    for (const Ref<Path>& path : routes)  // a street in which it changes lanes is listed with both
+        if (path && GetNodeType(*path) != NodeType::StartTransition) length += path->GetPathLength();
     return length;
 }
 
@@ -182,10 +183,15 @@ void TrafficPublicRoute::SpreadVehicles() {
     preferedIntervalDistance = std::min(Length() / static_cast<float>(4 * std::max(maxVehicleCount, 1)), Widest);
 }
 
-bool LeadsToStop(const Path& path) {
+// People wait on one side of a street, and board in the lane there.
+static bool ReachesStop(const Path& path, bool inItsLane) {
     const TrafficNode* end = path.connectedTrafficNode.Get();
-    return IsStop(end) && (end->isOneWay || !path.EndsInExternalLane());
+    return IsStop(end) && (end->isOneWay || !path.EndsInExternalLane()) &&
+           (path.connectedLaneIndex == end->laneCount - 1) == inItsLane;
 }
+
+bool LeadsToStop(const Path& path) { return ReachesStop(path, /*inItsLane=*/true); }
+bool MissesStop(const Path& path) { return ReachesStop(path, /*inItsLane=*/false); }
 
 bool TrafficRoute::ShouldShowPath(const Path& path) const {
     const auto isAt = [&](const Ref<TrafficNode>& node) {

@@ -119,6 +119,66 @@ TEST_F(Editing, ALineKeepsItsStreetsWhenOthersAreLaid) {
     }
 }
 
+// A ring with two lanes each way, and a street across it.
+static void DrawWideStreets(Editing& test) {
+    test.Open("Mine/New");
+    test.Show({0, 0, 0}, 480);
+    for (const std::vector<Vec3>& street :
+         {std::vector<Vec3>{{-120, 0, -80}, {120, 0, -80}, {120, 0, 80}, {-120, 0, 80}, {-120, 0, -80}},
+          {{0, 0, -80}, {0, 0, 80}}}) {
+        test.Do("press Escape\nclick \"Draw a street\"");
+        for (const Vec3& point : street) test.Click(point);
+        test.Set("Lane count", "2");
+        test.Do("press Return");
+    }
+}
+
+TEST_F(Editing, ALineRunsThroughTheStreetThatWasClickedInWhicheverLaneLeadsOn) {
+    std::set<int> metres;
+    for (const float aside : {2.0f, 6.0f}) {
+        DrawWideStreets(*this);
+        Click({50, 0, 80 + aside});
+        Do("click \"Line from here\"");
+        Click({-aside, 0, 0});
+        Do("click \"Done\"");
+        const auto& line = *stage->FindFirst<TrafficPublicRoute>();
+        metres.insert(static_cast<int>(line.Length() / 10));
+        Draw({{0, 0, 0}, {120, 0, 0}});  // its pieces are too short to change lanes there
+        metres.insert(static_cast<int>(line.Length() / 10));
+        EXPECT_FALSE(log.Contains("goes another way now"));
+        stage.reset();
+    }
+    EXPECT_EQ(metres.size(), 1u) << *metres.begin() << "0 to " << *metres.rbegin() << "0 m";
+}
+
+// Only the inner lane turns left at the next junction.
+TEST_F(Editing, ALineHaltsInTheLaneAtTheKerbOrSaysWhichStopItPasses) {
+    for (const auto& [stop, said] : {std::pair(95.0f, "1 stop"), {40.0f, "no room to change lanes for the stop at 37, 80"}}) {
+        DrawWideStreets(*this);
+        Click({60, 0, 82});
+        Do("click \"Line from here\"");
+        Click({-2, 0, 0});
+        Do("click \"Done\"\npress Escape");
+        Click({stop, 0, 86});
+        Do("click \"Add a stop here\"");
+        EXPECT_TRUE(log.Contains(said)) << said;
+        stage.reset();
+    }
+}
+
+TEST_F(Editing, ALineThatGoesAnotherWayIsShownAsAWhole) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 420);
+    LayLineFrom({-67, 0, -2});
+    Click({-60, 0, -2});
+    Do("press Delete\nclick \"Show it\"");
+    const auto& line = Picked<TrafficPublicRoute>();
+    for (const Ref<Path>& path : line.routes) {
+        const Vec3 pixel = view->Eyes().Lens().ToScreen(path->StartPosition());
+        EXPECT_TRUE(pixel.x > 0 && pixel.x < 1280 && pixel.y > 0 && pixel.y < 720);
+    }
+}
+
 TEST_F(Editing, StopsStayWhenTheStreetBetweenThemGetsMoreLanes) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
