@@ -9,8 +9,10 @@ bool IsStuckBesideLane(const EntityManager& entities, const PathGraph& graph, En
     constexpr float Patience = 8;  // seconds
     return entities.Get<const TrafficStuckInfoComponent>(car).HeldSeconds >= Patience &&
            HasStopped(entities.Get<const SpeedComponent>(car).Value) &&
-           IsBesideLane(graph, entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex,
-                        entities.Get<const LocalTransform>(car).Position);
+           // Whoever has set out round something reaches into the next lane with his nose first.
+           (entities.Has<TrafficWayRoundComponent>(car) ||
+            IsBesideLane(graph, entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex,
+                         entities.Get<const LocalTransform>(car).Position));
 }
 
 // The driver right before a car who looks towards it, and stands.
@@ -25,14 +27,15 @@ static Entity FindOpponent(const WayRoundRoad& road, Entity car) {
 }
 
 void EndStandoff(const WayRoundRoad& road, Entity car) {
-    constexpr float Back = 4.5f;                      // metres
+    constexpr float Back = 4.5f, NoseBack = 2;        // metres; who is still in his lane only takes his nose back
     constexpr float Patience = 20, LongEnough = 1e5;  // seconds
     const Entity other = FindOpponent(road, car);
     if (!other) return;
     // It has not moved since, so nobody could make room.
     auto& stuck = road.Entities.Edit<TrafficStuckInfoComponent>(car);
     if (stuck.HeldSeconds > Patience) stuck.HeldSeconds = LongEnough;  // to be taken away
-    if (!BackOut(road, car, Back)) BackUp(road, other, Back);
+    const bool isBeside = IsBesideLane(road.Graph, road.PathOf(car), road.At(car).Position);
+    if (!BackOut(road, car, isBeside ? Back : NoseBack)) BackUp(road, other, Back);
 }
 
 }  // namespace city
