@@ -42,7 +42,7 @@ COMPONENT(RoadSegmentCreator) {
         .Range(0.5, 20)
         .Unit("m")
         .ShowIf(givesLanes)
-        .Help("Below 3.5 m, cars can touch where the street meets a junction, and from 6 m on where its lanes merge");
+        .Help("Cars can touch below 3.5 m, and from 6 m on where lanes merge");
     field("oneWay", &T::drawnStreet, &DrawnStreet::oneWay).ShowIf(isDrawn);
     field("addAlongLine", &T::drawnStreet, &DrawnStreet::addAlongLine).Label("Footpaths").ShowIf(isDrawn);
     field("lineNodeOffset", &T::drawnStreet, &DrawnStreet::lineNodeOffset).Range(-10, 100).Unit("m").ShowIf(isDrawn);
