@@ -52,16 +52,17 @@ void WayRoundLastResort::NoteIfWaiting(const WayRoundRoad& road, const LeftCar& 
         !road.Graph.Exist(road.PathOf(car.Entity)) || !road.Entities.Has<HasDriverTag>(car.Entity))
         return;
     const Waiting* before = FindWaiting(car.Entity);
-    // To back up and come to the same place again is no progress. Before a line, he may do so for ever.
+    // To back up and come to the same place again is no progress.
     const bool stillWaits = before && Dot(car.Position - before->Place, car.Rotation * Forward) < Moved;
-    const bool isKeptBeforeLine = IsKeptBeforeLine(road, car.Entity);
-    if (!road.HasStopped(car.Entity) && !(stillWaits && isKeptBeforeLine)) return;
+    const bool hasStopped = road.HasStopped(car.Entity);
+    if (!stillWaits && !hasStopped) return;
     const StreetAhead route = RouteOf(road, car.Entity);
     const StretchTaken taken = FindStretchOf(route, left);
     const float along = route.Find(car.Position).Along, ahead = taken.From - along;
     const StreetAhead::Piece* crossing = FindCrossing(road, route, car.Entity);
     const bool isInCrossing = crossing && taken.From > crossing->Start;
-    const bool isBehind = IsInLane(taken, car.BoundsSize) || (isInCrossing && isKeptBeforeLine);
+    if (!isInCrossing && !hasStopped) return;  // only before a crossing he may do so for ever
+    const bool isBehind = IsInLane(taken, car.BoundsSize) || (isInCrossing && IsKeptBeforeLine(road, car.Entity));
     const bool isOnRoute =
         taken.Left > -Beside && taken.Right < Beside && taken.To > along && ahead < Sight && (!isInCrossing || isBehind);
     if (!isOnRoute) return;
@@ -157,8 +158,9 @@ void WayRoundLastResort::StartTurn(const WayRoundRoad& road, std::span<const Way
         const std::optional<LeftCar> left = FindStanding(road, one.Left);
         if (!left) continue;
         const Vec3& place = left->Position;
-        const bool isSomebodyNext =
-            std::ranges::any_of(turns_, [&](const Turn& turn) { return !turn.IsThrough && IsNear(turn.Place, place); });
+        const bool isSomebodyNext = std::ranges::any_of(turns_, [&](const Turn& turn) {
+            return turn.Car == one.Car || (!turn.IsThrough && !turn.WaitsForGreen && IsNear(turn.Place, place));
+        });
         const bool hasJustFailed = one.Fails > 0 && road.Now() - one.FailedAt < Again * std::min(one.Fails, MostAgain);
         const bool waitsForGreen = road.Entities.Get<const TrafficLightDataComponent>(one.Car).Room < FromLine;
         const bool isOnWay = road.Entities.IsOn<TrafficChangingLaneEventTag>(one.Car);  // and got stuck there
@@ -491,7 +493,8 @@ bool WayRoundLastResort::SetOut(const WayRoundRoad& road, Turn& turn) {
     const bool isFree = !inWay.IsSomebodyStanding && HasRoomAtEnd(road, turn.Car, *turn.Way, turn.EndPath);
     const bool waitsForGreen = EntersCrossing(road, turn.Car, turn.EndPath) && !HasGreenToCross(road, turn.EndPath);
     // A red light is no reason to give up. But while he can't go, nobody else has to wait for him.
-    if (isFree && waitsForGreen) turn.Since += road.Frame;
+    turn.WaitsForGreen = isFree && waitsForGreen;
+    if (turn.WaitsForGreen) turn.Since += road.Frame;
     turn.IsGoing = isFree && !waitsForGreen;
     if (!turn.IsGoing || IsSomebodyElseOnWay(road, turn) ||
         !MayEnterCrossing(road, turn.Car, turn.Left, *turn.Way, turn.EndPath))

@@ -36,7 +36,8 @@ private:
         std::optional<LongWay> Way{};
         std::optional<SweptGround> Ground{};  // of that way, from where he is
         int EndPath = -1;
-        bool IsGoing = false;  // he has set out, or would if nobody came
+        bool IsGoing = false;        // he has set out, or would if nobody came
+        bool WaitsForGreen = false;  // meanwhile it may be somebody else's turn
         bool HasSetOut = false;
         bool IsThrough = false;  // he only waits at a line now
         int TimesBack = 0;       // that he has tried to back up, or has come off his way
