@@ -236,6 +236,25 @@ ObstacleResult TrafficCrossroads::FindJam(const Road& road, const Arrival& arriv
     return {};
 }
 
+// Streets can be full all round a block, each waiting for the next one. When their cars close up, the first one finds room, and
+// the ring turns. Behind a car that was left they don't, or nobody could get round it.
+void TrafficCrossroads::PackStreetsBehind(const Road& road, const Gate& gate) {
+    const auto isLeft = [](const CarHashData& car) { return car.HasState(CarHashData::IsAbandoned); };
+    if (gate.NextPath < 0) return;
+    for (const int exit : road.Graph.GetConnectedPaths(gate.NextPath)) {
+        const size_t others = packed_.size();
+        std::optional<int> piece = exit;
+        for (int count = 0; piece && count < MostPieces; ++count) {
+            packed_.push_back(*piece);
+            if (std::ranges::any_of(road.Cars.On(*piece), isLeft) || FindStray(road, *piece, {}).first) {
+                packed_.resize(others);
+                break;
+            }
+            piece = road.Graph.FindNextPiece(*piece);
+        }
+    }
+}
+
 bool TrafficCrossroads::IsFull(const Road& road, int path, float length) const {
     const auto entering = [&](int onto, auto&& add) {
         for (const int entry : road.Graph.GetConnectedByPaths(onto)) {

@@ -11,20 +11,27 @@ using TrafficObstacleUtils::ObstacleResult;
 
 void TrafficCrossroads::Update(const Road& road, float time) {
     constexpr int partSize = 32;
+    constexpr float LongWait = 60;  // seconds
     const int count = static_cast<int>(firstGates_.size()) - 1;
-    std::vector<std::vector<const Gate*>> blocked((count + partSize - 1) / partSize);
+    std::vector<std::vector<const Gate*>> blocked((count + partSize - 1) / partSize), crowdedOut(blocked.size());
     Workers::Shared().Run(static_cast<int>(blocked.size()), [&](int part) {
         Traffic traffic;
         for (int i = part * partSize; i < std::min((part + 1) * partSize, count); ++i) {
             const std::span gates(gates_.data() + firstGates_[i], gates_.data() + firstGates_[i + 1]);
             traffic.Bends = std::ranges::equal_range(bends_, i, {}, &BendAtCrossroad::Crossing);
             Update(road, time, gates, traffic);
-            for (const Gate& gate : gates)
+            for (const Gate& gate : gates) {
                 if (gate.ShouldTakeOtherWay) blocked[part].push_back(&gate);
+                if (gate.IsJammed && time - gate.ClosedSince > LongWait) crowdedOut[part].push_back(&gate);
+            }
         }
     });
     blocked_.clear();
     for (const auto& gates : blocked) blocked_.insert(blocked_.end(), gates.begin(), gates.end());
+    packed_.clear();
+    for (const auto& gates : crowdedOut)
+        for (const Gate* gate : gates) PackStreetsBehind(road, *gate);
+    std::ranges::sort(packed_);
 }
 
 void TrafficCrossroads::Update(const Road& road, float time, std::span<Gate> gates, Traffic& traffic) const {

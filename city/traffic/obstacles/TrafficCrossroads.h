@@ -36,6 +36,8 @@ public:
     const Gate* GateOf(int path) const { return gateOfPath_[path] < 0 ? nullptr : &gates_[gateOfPath_[path]]; }
     // Those whose car should take another way, after each update.
     std::span<const Gate* const> BlockedGates() const { return blocked_; }
+    // The pieces of streets in which all close up, in order: somebody has long waited for room there.
+    std::span<const int> PackedStreets() const { return packed_; }
     // For a car that has taken its way over the crossing, and can still stop at the line. Others were let across its path while
     // it had red, or before it changed lanes there.
     TrafficObstacleUtils::ObstacleResult FindPassing(const Road& road, const CarHashData& car, int path) const;
@@ -59,6 +61,7 @@ private:
     static TrafficObstacleUtils::ObstacleResult FindCarInBend(const Road& road, const Arrival& arrival, const Traffic& traffic);
     bool Claims(const PathGraph& graph, const CarHashData& car, int exit, const CarHashData& other) const;
     TrafficObstacleUtils::ObstacleResult FindJam(const Road& road, const Arrival& arrival, const Traffic& traffic) const;
+    void PackStreetsBehind(const Road& road, const Gate& gate);
     static TrafficObstacleUtils::ObstacleResult FindStandingCar(const Road& road, const CarHashData& car);
     const CarHashData* FindStranger(const Road& road, const CarHashData& car, float hadRedAt) const;
     TrafficObstacleUtils::ObstacleResult FindCrossingCar(const Road& road, const Arrival& arrival,
@@ -76,6 +79,7 @@ private:
     std::vector<BendAtCrossroad> bends_;  // by crossing
     std::vector<Gate> gates_;             // crossing by crossing
     std::vector<const Gate*> blocked_;
+    std::vector<int> packed_;
     std::vector<int> firstGates_;  // of each crossing, and the end of the last one
     std::vector<int> gateOfPath_;
 };

@@ -144,6 +144,7 @@ struct TrafficObstacleSystem : System {
         road.WaitAside = aside_;
         crossroads_.Update(road, road.Time);
         for (const TrafficCrossroads::Gate* gate : crossroads_.BlockedGates()) TakeOtherWay(road, gate->Car);
+        road.Packed = crossroads_.PackedStreets();
         LookForAll(road);
         const float laneChangeSpeed = laneChange_ ? laneChange_->ChangeLaneCarSpeed : 0;
         changingDrivers_.Parallel(

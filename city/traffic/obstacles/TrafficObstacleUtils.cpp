@@ -22,11 +22,16 @@ void CheckApproachState(const CarHashData& other, float distance, const TrafficO
     approach.Distance = distance;
 }
 
+static float DistanceBehind(const Road& road, const CarHashData& other, const CarHashData& car) {
+    const bool closesUp = !road.Packed.empty() && std::ranges::binary_search(road.Packed, road.Cars.DetailsOf(other).PathIndex);
+    return closesUp ? StandingDistance(0, car.Length) : StandingDistance(road.Config, car);
+}
+
 // A car that is ahead on the way.
 static bool IsInTheWay(const Road& road, const CarHashData& car, const CarHashData& other, ApproachData& approach) {
     const float distance = Distance(car.Position, other.BackwardPoint());
     CheckApproachState(other, distance, road.Config, approach);
-    const float room = distance - StandingDistance(road.Config, car);
+    const float room = distance - DistanceBehind(road, other, car);
     approach.LimitRoom(room);
     return room < 0 && !road.RaycastMode;
 }

@@ -32,6 +32,7 @@ struct Road {
         float FreeHalfWidth;
     };
     std::span<const Aside> WaitAside = {};
+    std::span<const int> Packed = {};  // see TrafficCrossroads::PackedStreets
     TrafficStrangers::RedLights HasRed = {};
 };
 

@@ -300,6 +300,21 @@ TEST(TrafficObstacles, WhoHasLostItsGreenGetsTheNextPlace) {
     EXPECT_EQ(city.PathOf(waiting), city.East);
 }
 
+TEST(TrafficObstacles, ARingOfFullStreetsGetsMovingAgain) {
+    TestCity city;
+    const Vec3 corners[] = {{0, 0, 0},   {0, 0, 40}, {12, 0, 52},  {52, 0, 52},
+                            {64, 0, 40}, {64, 0, 0}, {52, 0, -12}, {12, 0, -12}};
+    for (size_t i = 0; i < std::size(corners); ++i) {
+        const int path = city.Roads.Path({corners[i], corners[(i + 1) % std::size(corners)]});
+        if (i % 2 == 1) city.Roads[path].Options = PathOptions::EnterOfCrossroad;
+    }
+    city.Roads.Build();
+    for (const int street : {0, 2, 4, 6})
+        for (const float distance : {12.0f, 23.0f, 34.0f}) city.Car(street, distance);
+    city.Run(200);
+    EXPECT_EQ(city.Figures().Stuck, 0);
+}
+
 TEST(TrafficObstacles, WhoCannotPassAnAbandonedCarKeepsNoPlace) {
     Crossing city;
     LightState& light = city.Entities.Edit<LightHandlerComponent>(city.Roads.Light(city.WestToEast, LightState::Green)).State;
