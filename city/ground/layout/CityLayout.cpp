@@ -135,21 +135,24 @@ float DepthIn(const Land& land, Vec2 place) {
     return IsInside(land, place) ? depth : -depth;
 }
 
-// By a cell whose middle lies as deep in the block as any, so that neighbours have their own, and a corner that a new street
-// rounds or sharpens doesn't matter. Along a long block that is the one in its middle.
+// By the cell nearest to its middle, so that a corner that a new street rounds or sharpens doesn't matter. It has to lie well
+// inside, since neighbours have their own. Both count by metres: with a limit, a kerb that moves a little would decide.
 uint32_t SeedOf(const Land& land) {
-    constexpr float Cell = 47, Alike = 3;  // metres
+    constexpr float Cell = 47, DeepEnough = 30, ForNearness = 0.25f;  // metres, and of depth for a metre
     const Extent extent = ExtentOf(land.front());
     const Vec2 first = glm::round(extent.Low / Cell), last = glm::round(extent.High / Cell);
-    std::vector<std::pair<float, Vec2>> cells;  // each with its depth
-    for (float x = first.x; x <= last.x; ++x)
-        for (float y = first.y; y <= last.y; ++y) cells.emplace_back(DepthIn(land, Vec2(x, y) * Cell), Vec2(x, y));
-    const float deepest = std::ranges::max_element(cells, {}, [](const auto& cell) { return cell.first; })->first;
-    std::erase_if(cells, [&](const auto& cell) { return cell.first < deepest - Alike; });
-    const Vec2 chosen = std::ranges::min_element(cells, {}, [&](const auto& cell) {
-                            return LengthOf(cell.second * Cell - extent.Middle());
-                        })->second;
-    return static_cast<uint32_t>(CellKey({static_cast<int>(chosen.x), 0, static_cast<int>(chosen.y)}));
+    float best = -INFINITY;
+    Int3 chosen(0);
+    for (float x = first.x; x <= last.x; ++x) {
+        for (float y = first.y; y <= last.y; ++y) {
+            const Vec2 place = Vec2(x, y) * Cell;
+            const float worth = std::min(DepthIn(land, place), DeepEnough) - ForNearness * LengthOf(place - extent.Middle());
+            if (worth <= best) continue;
+            best = worth;
+            chosen = {static_cast<int>(x), 0, static_cast<int>(y)};
+        }
+    }
+    return static_cast<uint32_t>(CellKey(chosen));
 }
 
 BlockKind DrawKind(float central, RandomGenerator& random) {

@@ -10,6 +10,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 namespace city {
 namespace {
 
@@ -234,6 +236,17 @@ TEST(CityLayout, ATownKeepsItsHousesWhateverChangesBesideIt) {
             EXPECT_EQ(compared, columns * rows);
         }
     }
+}
+
+TEST(CityLayout, ALongBlockStaysWhatItIsWhenItsKerbMovesALittle) {
+    std::set<BlockKind> kinds;
+    for (float moved = 0; moved <= 5; ++moved) {
+        const CityLayout layout =
+            LayoutOf({{{-407, 0, -260}, {-325, 0, -260}, {-325, 0, 0}, {-419 + moved, 0, 0}, {-407, 0, -260}}});
+        for (const BlockLayout& block : layout.Blocks)
+            if (!block.Land.empty()) kinds.insert(block.Kind);
+    }
+    EXPECT_EQ(kinds.size(), 1);
 }
 
 TEST(CityLayout, BlocksThatOnlyTouchAtACornerArePlannedApart) {
