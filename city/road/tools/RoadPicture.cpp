@@ -2,6 +2,7 @@
 
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/Path.h"
+#include "city/road/PathHelper.h"
 #include "city/road/PedestrianNode.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficLightCrossroad.h"
@@ -45,17 +46,14 @@ Points Shifted(const Points& points, float distance) {
     return result;
 }
 
+// Spread over the whole line, so that none is cut off where the next piece of the street begins, or at a stop line.
 void DrawDashes(DrawList& list, const Points& points, const Color& color) {
     constexpr float Dash = 3, Step = 9;
-    float next = Step / 2, walked = 0;
-    for (size_t i = 1; i < points.size(); ++i) {
-        const float length = Distance(points[i - 1], points[i]);
-        const Vec3 direction = Normalized(points[i] - points[i - 1]);
-        for (; next < walked + length; next += Step) {
-            const Vec3 start = points[i - 1] + direction * (next - walked);
-            list.Line(start, start + direction * std::min(Dash, walked + length - next), color, MarkingWidth);
-        }
-        walked += length;
+    const float length = PathHelper::LengthOf(points), count = std::round(length / Step);
+    for (float i = 0.5f; i < count; ++i) {
+        const float middle = length * i / count;
+        list.Line(PathHelper::PointAlong(points, middle - Dash / 2), PathHelper::PointAlong(points, middle + Dash / 2), color,
+                  MarkingWidth);
     }
 }
 
@@ -123,9 +121,9 @@ void DrawPath(DrawList& list, const TrafficNode& node, const Path& path, int lan
         // Where a street fans out, its wide end says which lane this is.
         const bool fansOut = target && target->laneCount > node.laneCount;
         if (fansOut) lane = path.connectedLaneIndex;
-        const bool middle = lane == 0 && !node.isOneWay;
-        if (middle) list.Line(Shifted(points, -side), MiddleColor, MarkingWidth);
         if (lane > 0) DrawDashes(list, Shifted(points, -side), MarkingColor);
+        else if (node.isOneWay) list.Line(Shifted(points, MarkingWidth - side), MarkingColor, MarkingWidth);
+        else list.Line(Shifted(points, -side), MiddleColor, MarkingWidth);
         if (lane == (fansOut ? *target : node).laneCount - 1)
             list.Line(Shifted(points, side - MarkingWidth), MarkingColor, MarkingWidth);
     }
