@@ -30,6 +30,7 @@ constexpr Color BallastColor = Rgb(0x8C8378), SlabColor = Rgb(0x76736E), GrooveC
 constexpr Color WalkColor = Rgb(0xB0399B);
 
 constexpr float MarkingWidth = 0.15f, CrosswalkWidth = 3;
+constexpr float AsphaltWidth = 1.1f;  // of a lane's, since lanes drift apart a little in bends
 
 using Points = std::vector<Vec3>;
 
@@ -104,7 +105,7 @@ void DrawPath(DrawList& list, const TrafficNode& node, const Path& path, int lan
         return list.Line(path.WaypointPositions(), BallastColor, TrackWidth);
     }
     if (CarriesTrams(path)) DrawTramRails(list, points);
-    const float asphalt = width * 1.1f;  // lanes drift apart a little in bends
+    const float asphalt = width * AsphaltWidth;
     list.SetLayer(PavementLayer);
     list.Line(points, PavementColor, asphalt + 2 * PavementWidth);
     list.SetLayer(AsphaltLayer);
@@ -221,6 +222,27 @@ bool GoesFirst(const TrafficNode& arm) {
            !junction->crosswalks.GetCrosswalkEnabledState(arm.tempCreatorLocalIndex, /*relativePedestrianNodes=*/true);
 }
 
+// Where no way over the junction leads to the outer lanes of an arm, they begin before its crosswalk.
+void DrawLanesThatBegin(DrawList& list, const TrafficLightCrossroad& crossroad, const TrafficNode& arm) {
+    constexpr float PastCrosswalk = 5;  // metres
+    if (!arm.HasLeftLanes()) return;
+    int entered = 0;
+    for (const Ref<TrafficNode>& node : crossroad.trafficNodes) {
+        if (!node) continue;
+        TrafficNodeExtension::IteratePaths(*node, /*external=*/false, [&](const Path& path) {
+            if (path.connectedTrafficNode == &arm) entered = std::max(entered, path.connectedLaneIndex + 1);
+        });
+    }
+    if (entered == 0) return;
+    const Vec3 in = arm.Owner().Forward() * -PastCrosswalk;
+    const Vec3 entry = TrafficNodeExtension::GetLanePosition(arm, entered - 1, /*leftLane=*/true) + in * 2.0f;
+    list.SetLayer(AsphaltLayer);
+    for (int lane = entered; lane < arm.laneCount; ++lane) {
+        const Vec3 start = TrafficNodeExtension::GetLanePosition(arm, lane, /*leftLane=*/true);
+        list.Line(Points{start, start + in, entry}, AsphaltColor, AsphaltWidth * arm.laneWidth);
+    }
+}
+
 void DrawNode(DrawList& list, const TrafficNode& node, const RoadPictureSettings& settings) {
     const TrafficLightCrossroad* crossroad = node.trafficLightCrossroad.Get();
     const bool junction = crossroad && crossroad->TrafficNodeDefaultCount() > 2;
@@ -229,6 +251,7 @@ void DrawNode(DrawList& list, const TrafficNode& node, const RoadPictureSettings
         TrafficNodeExtension::IteratePaths(
             node, external, [&](const Path& path, int lane) { DrawPath(list, node, path, lane, hasMarkings, settings.Paths); });
     }
+    if (junction) DrawLanesThatBegin(list, *crossroad, node);
     if (junction && node.HasRightLanes() && !GoesFirst(node)) {  // where cars wait
         const Vec3 right = node.Owner().Right();
         const Vec3 kerb = TrafficNodeExtension::GetRightSidePoint(node, node.laneCount - 1) - right * (node.laneWidth * 0.5f);
