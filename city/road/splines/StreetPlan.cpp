@@ -86,6 +86,14 @@ float DistanceToCorner(const Arm& arm, const Arm& other) {
     return (other.Street->HalfWidth() + arm.Street->HalfWidth() * cosine) / std::max(sine, SharpestSine);
 }
 
+// Metres from there to the arm. Between two streets that leave side by side, the pavement begins as a thin wedge, and there has
+// to be room for posts and for people before a crosswalk.
+float RoomBehindCorner(const Arm& arm, const Arm& other) {
+    constexpr float Posts = 3.6f, Crosswalk = 3;
+    const float cosine = Dot(arm.Direction, other.Direction), sine = Length(Cross(arm.Direction, other.Direction));
+    return cosine < 0 ? Corner : std::max(Corner, Crosswalk + Posts / std::max(sine, SharpestSine));
+}
+
 // Two streets that meet at an angle follow a quadratic Bézier curve round the corner. The shorter one takes all of it: where
 // they meet, their lanes can't move apart for the tails of buses.
 void RoundJoint(const Arm& first, const Arm& second) {
@@ -168,7 +176,7 @@ bool LayArms(std::span<Arm> arms, float gap) {
         const Arm& arm = arms[i];
         float needed = Corner;
         for (const Arm& other : arms)
-            if (&other != &arm) needed = std::max(needed, Corner + DistanceToCorner(arm, other));
+            if (&other != &arm) needed = std::max(needed, DistanceToCorner(arm, other) + RoomBehindCorner(arm, other));
         const Vec3 way = arm.Street->PointFrom(arm.ByEnd, distances[i]) - arm.Street->End(arm.ByEnd);
         return std::max(needed - Dot(way, arm.Direction), 0.0f);
     };

@@ -1,6 +1,8 @@
 #include "city/editor/roads/RoadTools.h"
+#include "city/ground/CityGround.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
+#include "city/road/TrafficLightObject.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "engine/entities/Query.h"
 #include "engine/scene/PathInScene.h"
@@ -691,6 +693,28 @@ TEST_F(Editing, PeopleWaitBesideTheLanesWhereSideStreetsJoinABend) {
             for (const Path* lane : stage->FindAll<Path>())
                 EXPECT_GT(PathHelper::DistanceTo(lane->WaypointPositions(), corner->Owner().Position()), 2.9f) << lane->Name();
         }
+    }
+}
+
+TEST_F(Editing, PostsStandBesideTheRoadAndCrosswalksLieOnItWhereStreetsMeetAtAnAngle) {
+    for (const auto& [end, lanes] :
+         {std::pair(Vec3(-80, 0, 46), "1"), std::pair(Vec3(-80, 0, 36), "1"), {Vec3(100, 0, 80), "2"}}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 500);
+        Draw({{-145, 0, 0}, {125, 0, 0}});
+        Do("press Escape\nclick \"Draw a street\"");
+        Set("Lane count", lanes);
+        for (const Vec3& point : {Vec3(20, 0, 0), end}) Click(point);
+        Do("press Return");
+        const CityGround ground = CityGround::Of(stage->ActiveScene().Roots());
+        const std::vector<Ring> road = ground.Asphalt.Rings();
+        const std::vector<TrafficLightObject*> posts = stage->FindAll<TrafficLightObject>();
+        EXPECT_FALSE(posts.empty() || ground.CrosswalkBars.empty());
+        for (const TrafficLightObject* post : posts) {
+            const Vec3 place = post->Owner().Position();
+            EXPECT_FALSE(IsInside(road, FromAbove(place))) << "a post at " << place.x << ", " << place.z;
+        }
+        for (const Vec2 bar : ground.CrosswalkBars) EXPECT_TRUE(IsInside(road, bar)) << "a bar at " << bar.x << ", " << bar.y;
     }
 }
 
