@@ -17,6 +17,7 @@
 
 #include <filesystem>
 #include <map>
+#include <set>
 
 namespace engine {
 class Input;
@@ -70,7 +71,9 @@ public:
     bool IsDrawing() const { return pen_.IsDrawing() || lines_.IsDrawing() || IsPlacing(); }
     bool HasUnsavedChanges();
     bool Save(const std::string& path);  // what somebody else has written is replaced only by a second call
-    void KeepUnsavedChanges();           // beside the scene, when the run ends
+    // For buttons that write a file of content. One that this view has not written is replaced only by a second press.
+    bool MayWrite(const std::string& path);
+    void KeepUnsavedChanges();  // beside the scene, when the run ends
     const KeptWork& Kept() const { return kept_; }
     void OpenKept();  // can be undone
     void DiscardKept();
@@ -130,7 +133,8 @@ private:
 
     Scene* edited_ = nullptr;
     std::string path_, replaces_;
-    FileTime fileTime_;  // when this view has read or written it
+    FileTime fileTime_;              // when this view has read or written it
+    std::set<std::string> written_;  // by buttons
     bool isTemplate_ = false;
     std::optional<RoadTools> tools_;
     std::optional<EditCamera> camera_;

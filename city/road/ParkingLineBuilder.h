@@ -90,6 +90,7 @@ public:
     void ParkingConfigChanged();  // hands rails, mask and speed limit on to the templates
     void PlaceCountChanged();
     bool SaveParkingConfig();
+    std::string PresetPath() const;  // where that keeps them
 
     // The draft's geometry, in the world.
     Vec3 LineStartPointWorld();

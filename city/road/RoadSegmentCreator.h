@@ -140,6 +140,7 @@ public:
     void Rotate(float angle);
     // Keeps it as a template named after the segment. The folder is that of the road templates.
     bool SaveToPrefab();
+    std::string PrefabPath() const;                        // where that saves it
     static std::string FileNameOf(std::string_view name);  // one that cannot lead out of its folder
 
     int GetNodeIndex(const TrafficNode& node) const;  // -1 when it is not ours

@@ -14,6 +14,7 @@ constexpr const char* Folder = "City/Tunings/";
 
 void KeepTuning(VehicleAuthoring& car) {
     const std::string path = Folder + RoadSegmentCreator::FileNameOf(car.Name());
+    if (!EditingView::Current()->MayWrite(path)) return;
     auto* tuning = Assets::Exists(path) ? Assets::Load<VehicleCustomTemplate>(path) : nullptr;
     if (!tuning) tuning = &Assets::Create<VehicleCustomTemplate>(car.Name());
     tuning->SaveToTemplate(car);

@@ -81,7 +81,8 @@ void MarkSpawnNodes(Creator& segment) {
 }
 
 void SaveAsTemplate(Creator& creator) {
-    if (creator.SaveToPrefab()) Log::Information("Saved the template {}.", Creator::FileNameOf(creator.Name()));
+    if (View().MayWrite(creator.PrefabPath()) && creator.SaveToPrefab())
+        Log::Information("Saved the template {}.", Creator::FileNameOf(creator.Name()));
 }
 
 EDIT_ACTION(
@@ -255,7 +256,8 @@ void DraftFromSource(ParkingLineBuilder& parking) {
 }
 
 void SavePreset(ParkingLineBuilder& parking) {
-    if (parking.SaveParkingConfig()) Log::Information("Saved the preset {}.", parking.configName);
+    if (View().MayWrite(parking.PresetPath()) && parking.SaveParkingConfig())
+        Log::Information("Saved the preset {}.", parking.configName);
 }
 
 EDIT_ACTION(ParkingLineBuilder, "Create the line", CreateLine, HasDraft);

@@ -396,6 +396,16 @@ bool EditingView::AsksToReplace(const std::string& path) {
     return true;
 }
 
+bool EditingView::MayWrite(const std::string& path) {
+    if (Assets::Exists(path) && !written_.contains(path) && std::exchange(replaces_, path) != path) {
+        Log::Information("{} is already there. Press the button again to replace it.", path);
+        return false;
+    }
+    replaces_.clear();
+    written_.insert(path);
+    return true;
+}
+
 bool EditingView::Save(const std::string& path) {
     if (!Scenes::CanBeNamed(path)) {
         Say("That is no name for a scene. Type one such as Mine/Town at the upper left.");

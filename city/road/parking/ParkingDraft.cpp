@@ -36,16 +36,19 @@ ParkingLineSettings& ParkingLineBuilder::Settings() {
 bool ParkingLineBuilder::SaveParkingConfig() {
     RoadSegmentCreatorConfig* config = Creator().roadSegmentCreatorConfig.Get();
     if (configName.empty() || !config) return false;
-    const std::string name = RoadSegmentCreator::FileNameOf(configName);
-    const std::string folder = CityEditorBookmarks::PARKING_PRESETS_PATH;
+    const std::string path = PresetPath();
     // A preset of that name is replaced.
-    auto* preset = Assets::Exists(folder + name) ? Assets::Load<ParkingLineSettingsContainer>(folder + name) : nullptr;
-    if (!preset) preset = &Assets::Create<ParkingLineSettingsContainer>(name);
+    auto* preset = Assets::Exists(path) ? Assets::Load<ParkingLineSettingsContainer>(path) : nullptr;
+    if (!preset) preset = &Assets::Create<ParkingLineSettingsContainer>(configName);
     preset->parkingLineSettings = tempParkingLineSettings;
-    if (!Assets::Save(*preset, folder + name)) return false;
+    if (!Assets::Save(*preset, path)) return false;
     config->CheckForNullConfigs();
     config->AddParkingConfig(preset);
     return config->Path().empty() || Assets::Save(*config, config->Path());
+}
+
+std::string ParkingLineBuilder::PresetPath() const {
+    return CityEditorBookmarks::PARKING_PRESETS_PATH + RoadSegmentCreator::FileNameOf(configName);
 }
 
 // The source.

@@ -428,10 +428,12 @@ bool RoadSegmentCreator::SaveToPrefab() {
         });
         for (PedestrianNode* next : outside) node->RemoveConnection(next);
     }
-    const bool isSaved = Assets::SaveTemplate(copy, CityEditorBookmarks::ROADS_PATH + FileNameOf(Name()));
+    const bool isSaved = Assets::SaveTemplate(copy, PrefabPath());
     DestroyNow(&copy);
     return isSaved;
 }
+
+std::string RoadSegmentCreator::PrefabPath() const { return CityEditorBookmarks::ROADS_PATH + FileNameOf(Name()); }
 
 void RoadSegmentCreator::TryToSnapSegmentPosition() {
     const RoadSegmentCreatorConfig* config = roadSegmentCreatorConfig.Get();

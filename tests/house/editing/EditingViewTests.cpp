@@ -423,6 +423,29 @@ TEST_F(Editing, ACopiedStreetOrMapHasIdsOfItsOwn) {
     for (const int id : ids) EXPECT_EQ(ids.count(id), 1) << id;
 }
 
+TEST_F(Editing, AButtonAsksBeforeItReplacesATemplate) {
+    // What is kept must not land in the game's own folder.
+    const fs::path prefabs = Assets::Root() + "/Prefabs", original = fs::canonical(prefabs);
+    fs::remove(prefabs);
+    fs::copy(original, prefabs, fs::copy_options::recursive);
+    const auto lanesOfTemplate = [] {
+        const SceneObject* junction = Assets::LoadTemplate("Prefabs/CityEditor/Roads/Crossroad1");
+        return junction->Get<RoadSegmentCreator>()->laneCount;
+    };
+
+    Open("Mine/Town");
+    Do("click \"CrossRoadT1\"\nwait 0.05\nclick \"Crossroad1\"\nclick \"Place\"\nclick 580 380\nclick \"Place\"");
+    const int lanes = lanesOfTemplate();
+    Set("Lane count", "3");
+    Do("click \"Keep as template\"\nsee \"is already there\"");
+    EXPECT_EQ(lanesOfTemplate(), lanes);
+    Do("click \"Keep as template\"\nsee \"Saved the template\"");
+    EXPECT_EQ(lanesOfTemplate(), 3);
+    Set("Lane count", "2");
+    Do("click \"Keep as template\"\nsee \"Saved the template\"");  // its own of a moment ago
+    EXPECT_EQ(lanesOfTemplate(), 2);
+}
+
 TEST_F(Editing, ACarTakesTheTuningOfAnotherOne) {
     // What is kept must not land in the game's own folder.
     const fs::path city = Assets::Root() + "/City", original = fs::canonical(city);
