@@ -54,13 +54,6 @@ public:
     // The outermost lane on the thing's side of the road that is next to where the one beside it has gone.
     std::optional<Kerb> FindAgain(const Kerb& kerb) const {
         constexpr float Farthest = 25, LeastCosine = 0.7f;
-        constexpr float Slant = 0.1f;  // one that moves along its street takes nothing with it
-        Vec3 expected = kerb.Lane;
-        for (const int end : {0, 1}) {
-            const Vec3 moved = kerb.Ends[end] ? kerb.Ends[end]->Owner().Position() - kerb.EndPlaces[end] : Zero;
-            const float share = end == 1 ? kerb.Share : 1 - kerb.Share;
-            if (std::abs(Dot(moved, kerb.Away)) > Slant * Length(moved)) expected += moved * share;
-        }
         const SegmentLines* street = nullptr;
         std::optional<Kerb> found;
         float nearest = Farthest;
@@ -70,6 +63,13 @@ public:
             const Vec3 right = Cross(Up, spot.Along), away = Dot(right, kerb.Away) > 0 ? right : -right;
             return Dot(away, kerb.Away) > LeastCosine ? std::optional(Kerb{spot.Point, away, {}, {}, 0}) : std::nullopt;
         };
+        const bool isWhereItWas = std::ranges::any_of(segments_, [&](const SegmentLines& of) {
+            return std::ranges::any_of(of.Lines, [&](const PathLine& line) {
+                const std::optional<Kerb> here = look(line, kerb.Lane);
+                return here && Distance(here->Lane, kerb.Lane) < SamePlace;
+            });
+        });
+        const Vec3 expected = isWhereItWas ? kerb.Lane : kerb.Lane + MoveOf(kerb);
         for (const SegmentLines& of : segments_) {
             for (const PathLine& line : of.Lines) {
                 const std::optional<Kerb> here = look(line, expected);
@@ -103,6 +103,28 @@ private:
     struct Spot {
         Vec3 Point, Along;
     };
+
+    static constexpr float SamePlace = 0.3f;  // metres
+
+    // As the ends of its street have moved.
+    Vec3 MoveOf(const Kerb& kerb) const {
+        constexpr float Slant = 0.1f;  // one that moves along its street takes nothing with it
+        Vec3 move = Zero;
+        for (const int end : {0, 1}) {
+            const Vec3 moved = kerb.Ends[end] ? kerb.Ends[end]->Owner().Position() - kerb.EndPlaces[end] : Zero;
+            const bool isAside = std::abs(Dot(moved, kerb.Away)) > Slant * Length(moved);
+            if (isAside && !HasEndAt(kerb.EndPlaces[end])) move += moved * (end == 1 ? kerb.Share : 1 - kerb.Share);
+        }
+        return move;
+    }
+
+    // Where a street is cut, its own end goes to the cut, and the other piece ends where it did.
+    bool HasEndAt(const Vec3& place) const {
+        return std::ranges::any_of(all_, [&](const SegmentLines& of) {
+            return std::ranges::any_of(
+                of.Lines, [&](const PathLine& line) { return Distance(line.Node->Owner().Position(), place) < SamePlace; });
+        });
+    }
 
     // What a new junction leaves no room for goes along the street, and not right up to the crosswalk.
     static Spot SpotNextTo(const PathLine& line, const Vec3& place) {

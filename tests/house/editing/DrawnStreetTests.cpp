@@ -1243,5 +1243,30 @@ TEST_F(Editing, WhatStandsOnAPavementFollowsItsStreet) {
     EXPECT_FALSE(log.Contains("beside all crosswalks") || log.Contains("where cars drive"));
 }
 
+TEST_F(Editing, ANewSideStreetCarriesNothingOffFromPavementsFarAway) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-100, 0, 120}, {-100, 0, -60}, {120, 0, -60}});
+    std::vector<std::pair<Ref<SceneObject>, Vec3>> things;
+    for (const Vec3& place : {Vec3(50, 0, -54), {-94, 0, 0}}) {  // on either leg
+        SceneObject& bench = stage->Copy(*Assets::LoadTemplate("Props/Bench"));
+        bench.SetPosition(place);
+        things.emplace_back(bench, place);
+    }
+    Press("Tab", {80, 0, -53.4f});
+    Click({80, 0, -53.4f});
+    things.emplace_back(Picked<PedestrianNode>().Owner(), Picked<PedestrianNode>().Owner().Position());
+    const auto expectAllStay = [&] {
+        for (const auto& [thing, place] : things) EXPECT_LT(Distance(thing->Position(), place), 0.1f) << place.x;
+    };
+    Draw({{-100, 0, 50}, {-160, 0, 50}});
+    EXPECT_EQ(stage->FindAll<RoadSegmentCreator>().size(), 4u) << "with the junction";
+    expectAllStay();
+    Click({-135, 0, 50});
+    Do("press Delete");
+    EXPECT_EQ(stage->FindAll<RoadSegmentCreator>().size(), 1u);
+    expectAllStay();
+}
+
 }  // namespace
 }  // namespace city
