@@ -36,6 +36,8 @@ public:
     // The gap between two drawn streets is like both: where they differ, for the fewer vehicles and the lower speed. One in
     // which lanes merge before a junction is like its street. None for the few metres into any other, and between two of them.
     static std::optional<LaneRules> OfGap(const TrafficNode& end, const TrafficNode& next);
+    // The same for a street that has so many lanes each way now. What held at the kerb, such as a bus lane, stays there.
+    LaneRules ForLanes(int count) const;
     void GiveTo(Path& path, bool isForward) const;
     void GiveTo(const std::vector<const TrafficNode*>& nodes) const;  // in the order in which they lie along the street now
     void GiveGroupsTo(const std::vector<const TrafficNode*>& nodes) const;  // only who may drive there

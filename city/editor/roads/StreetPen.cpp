@@ -375,7 +375,8 @@ static void TakeRules(const DrawnEnd& end, const TrafficNode& joined) {
     if (!before) return;
     end.Street().straightRoadPathSpeedLimit = before->Street().straightRoadPathSpeedLimit;
     end.Street().straightRoadPriority = before->Street().straightRoadPriority;
-    LaneRules(before->Far().Node(), joined).GiveTo({&end.Node(), &end.Far().Node()});
+    const LaneRules rules = LaneRules(before->Far().Node(), joined).ForLanes(end.Street().laneCount);
+    rules.GiveTo({&end.Node(), &end.Far().Node()});
 }
 
 void StreetPen::EndWhole(RoadTools& tools, std::span<const Vec3> clicked) {

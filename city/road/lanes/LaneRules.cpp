@@ -84,6 +84,27 @@ std::optional<LaneRules> LaneRules::OfGap(const TrafficNode& end, const TrafficN
     return rules;
 }
 
+// In a street, a tram line lays its rails itself. A lane beside a track is a track, too, or it would be closed to all.
+static void TakeUpRails(LaneRule& rule) {
+    const bool isTrack = rule.Mask.GetValue() == TrafficGroupType::Tram;
+    if (!isTrack && std::exchange(rule.Rail, false)) rule.Mask = rule.Mask.WithoutTrams();
+}
+
+LaneRules LaneRules::ForLanes(int count) const {
+    LaneRules rules = *this;
+    for (const bool isForward : {true, false}) {
+        const auto lane = [&](const LaneRule& rule) { return rule.IsForward == isForward ? rule.Lane : 0; };
+        if (rules.rules_.empty() || count < 2) continue;
+        const int outermost = lane(std::ranges::max(rules.rules_, {}, lane));
+        if (outermost == 0 || outermost == count - 1) continue;
+        std::erase_if(rules.rules_, [&](const LaneRule& rule) { return lane(rule) >= count - 1 && lane(rule) < outermost; });
+        LaneRule& atKerb = *std::ranges::find(rules.rules_, outermost, lane);
+        atKerb.Lane = count - 1;
+        TakeUpRails(atKerb);
+    }
+    return rules;
+}
+
 // A new lane is like most others of its direction, and a new direction like the opposite one. So one lane that differs, such as
 // one for buses, stays the only one. Of two that are as common, the one with the more vehicles counts.
 std::optional<LaneRule> LaneRules::Find(bool isForward, int lane) const {
@@ -100,9 +121,7 @@ std::optional<LaneRule> LaneRules::Find(bool isForward, int lane) const {
     };
     if (rules_.empty()) return std::nullopt;
     LaneRule rule = std::ranges::max(rules_, {}, rank);
-    const bool isNew = !runsThere(rule) || rule.Lane != lane, isTrack = rule.Mask.GetValue() == TrafficGroupType::Tram;
-    // In a street, a tram line lays its rails itself. A lane beside a track is a track, too, or it would be closed to all.
-    if (isNew && !isTrack && std::exchange(rule.Rail, false)) rule.Mask = rule.Mask.WithoutTrams();
+    if (!runsThere(rule) || rule.Lane != lane) TakeUpRails(rule);
     return rule;
 }
 

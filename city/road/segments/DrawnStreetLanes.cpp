@@ -20,7 +20,7 @@ void DrawnStreet::IterateOffsetLanes(Action&& action) {
 void DrawnStreet::CreateOffsetPaths() {
     if (!CustomPath()) return;
     const TrafficNode &from = *segment_.TryToGetNode(0), &to = *segment_.TryToGetNode(1);
-    const LaneRules rules(from, to);
+    const LaneRules rules = LaneRules(from, to).ForLanes(segment_.laneCount);
     ClearOffsetPaths();
     segment_.crosswalks.ClearCornerNodes();
     IterateOffsetLanes([this](int position) { CreateLanes(position); });

@@ -175,7 +175,8 @@ void RoadSegmentCreator::Recalculate() {
     if (roadSegmentType == Kind::CustomSegment) ConvertToCustom();
     else if (!drawnStreet.CustomPath()) return Create();
     // An end where no lane begins any more loses its lanes at once.
-    const LaneRules rules = drawnStreet.CustomPath() ? LaneRules(*TryToGetNode(0), *TryToGetNode(1)) : LaneRules();
+    const LaneRules rules =
+        drawnStreet.CustomPath() ? LaneRules(*TryToGetNode(0), *TryToGetNode(1)).ForLanes(laneCount) : LaneRules();
     for (const auto& node : createdTrafficNodes) {
         if (node && !IsParkingPlace(*node))
             SetTrafficNodeSettings(node->tempCreatorLocalIndex, *node, /*changePositionAndRotation=*/false);

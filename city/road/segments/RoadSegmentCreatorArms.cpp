@@ -206,8 +206,9 @@ std::vector<RoadSegmentCreator::WayRules> RoadSegmentCreator::RulesOfWays() cons
 }
 
 void RoadSegmentCreator::GiveRules(const std::vector<WayRules>& rules) {
-    for (const auto& [from, to, ofLanes, usual] : rules) {
+    for (const auto& [from, to, before, usual] : rules) {
         if (!FindNode(from) || !FindNode(to)) continue;
+        const LaneRules ofLanes = roadSegmentType == RoadSegmentType::StraightRoad ? before.ForLanes(laneCount) : before;
         ofLanes.GiveGroupsTo({FindNode(from), FindNode(to)});
         ofLanes.GiveLimitsTo({FindNode(from), FindNode(to)}, usual);
     }

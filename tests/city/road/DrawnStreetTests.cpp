@@ -76,10 +76,8 @@ TEST_F(DrawnStreets, AOneWayStreetHasLanesOnlyWhereItBegins) {
 TEST_F(DrawnStreets, NewLanesAreLikeMostOthersAndASingleBusLaneStaysTheOnlyOne) {
     const TrafficGroupMask all, buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
     const std::pair<std::vector<TrafficGroupMask>, std::vector<TrafficGroupMask>> cases[] = {
-        {{buses}, {buses, buses}},
-        {{all, buses}, {all, buses, all}},
-        {{buses, all}, {buses, all, all}},
-        {{buses, buses, all}, {buses, buses, all, buses}},
+        {{buses}, {buses, buses}}, {{all, buses}, {all, all, buses}}, {{all, all, buses}, {all, buses}},
+        {{all, buses}, {all}},     {{buses, all}, {buses, all, all}}, {{buses, buses, all}, {buses, buses, buses, all}},
     };
     for (const auto& [before, after] : cases) {
         street.drawnStreet.oneWay = true;
