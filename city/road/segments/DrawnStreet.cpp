@@ -118,17 +118,71 @@ void DrawnStreet::RoundCustomPath() {
     WarnOfCutCorners(segment_, corners, rounded);
 }
 
+static std::vector<Vec3> OnGround(std::span<const Vec3> line) {
+    std::vector<Vec3> ground;
+    std::ranges::transform(line, std::back_inserter(ground), Flat);
+    return ground;
+}
+
+// Up to the first place behind `from` metres where the line leads through the point, if it does.
+static std::optional<float> MetresTo(std::span<const Vec3> line, const Vec3& point, float from) {
+    constexpr float On = 0.1f;  // metres
+    float metres = 0;
+    for (size_t i = 1; i < line.size(); ++i) {
+        const Vec3 beside = PathHelper::NearestPoint(line[i - 1], line[i], point);
+        const float here = metres + Distance(line[i - 1], beside);
+        if (here >= from && Distance(beside, point) < On) return here;
+        metres += Distance(line[i - 1], line[i]);
+    }
+    return std::nullopt;
+}
+
+static float HeightAt(std::span<const Vec3> line, float metres) {  // on the ground
+    for (size_t i = 1; i < line.size(); ++i) {
+        const float length = Length(Flat(line[i] - line[i - 1]));
+        if (metres < length) return Lerp(line[i - 1].y, line[i].y, metres / length);
+        metres -= length;
+    }
+    return line.back().y;
+}
+
+// A level line gets the heights of another one that leads to the same place. Where their bends differ, it rises in step with
+// it.
+static void TakeHeights(std::span<Vec3> line, std::span<const Vec3> from) {
+    const std::vector<Vec3> ground = OnGround(from);
+    size_t known = 0;  // the last point that lies on both
+    float metres = 0;
+    line.front().y = from.front().y;
+    for (size_t i = 1; i < line.size(); ++i) {
+        const bool isLast = i + 1 == line.size();
+        const std::optional<float> here = isLast ? PathHelper::LengthOf(ground) : MetresTo(ground, line[i], metres);
+        if (!here) continue;
+        const std::vector<Vec3> stretch = OnGround(line.subspan(known, i - known + 1));
+        const float length = std::max(PathHelper::LengthOf(stretch), 0.001f);
+        for (size_t j = 1; j < stretch.size(); ++j) {
+            const float share = PathHelper::LengthOf(std::span(stretch).first(j + 1)) / length;
+            line[known + j].y = HeightAt(from, Lerp(metres, *here, share));
+        }
+        known = i;
+        metres = *here;
+    }
+}
+
+// Only on the ground: the legs of a bend need not meet in height, and far ahead of a raised point they lead deep below it.
 void DrawnStreet::RoundCustomPathAnew() {
     Path* line = CustomPath();
     if (!line) return;
     std::vector<Vec3> points = PathHelper::ControlPoints(*line);
     JoinStretches(points);
-    std::vector<Vec3> corners = StreetBend::WithCorners(points);
-    if (PathHelper::RisesEvenly(points)) PathHelper::RiseEvenly(corners);
+    const std::vector<Vec3> ground = OnGround(points), corners = StreetBend::WithCorners(ground);
+    std::vector<Vec3> rounded = Rounded(corners);
     // Where merging lanes took the ends of its bends, the corners that are left have less room than the bends had.
-    if (TightestRadius(Rounded(corners)) < std::min(TightestRadius(points), RadiusForLongVehicles())) return;
-    line->SetShape(corners);
-    RoundCustomPath();
+    if (TightestRadius(rounded) < std::min(TightestRadius(ground), RadiusForLongVehicles())) return;
+    WarnOfCutCorners(segment_, corners, rounded);
+    TakeHeights(rounded, points);
+    if (PathHelper::RisesEvenly(points)) PathHelper::RiseEvenly(rounded);
+    line->SetShape(rounded);
+    RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/false);
 }
 
 // The inner lane and the pavement beside it need room, too. The more lanes move apart, the nearer the inner one comes.

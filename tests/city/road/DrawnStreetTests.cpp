@@ -175,6 +175,28 @@ TEST_F(DrawnStreets, NoFootpathCrossesTheRoadInsideASharpCorner) {
     }
 }
 
+TEST_F(DrawnStreets, KeepTheirHeightsWhenTheirBendsAreRoundedAnew) {
+    for (const Vec3& moved : {Vec3(0, 8, 0), Vec3(3, 8, 3)}) {
+        Draw({{0, 0, 0}, {120, 0, 0}, {120, 0, 45}, {0, 0, 45}});
+        street.drawnStreet.RoundCustomPath();
+        const Path& line = *street.drawnStreet.CustomPath();
+        for (size_t node = 1; node + 1 < line.nodes.size(); ++node) {
+            const std::vector<Vec3> before = line.WaypointPositions();
+            line.nodes[node]->SetPosition(before[node] + moved);
+            street.drawnStreet.RecalculateCustomPath(/*recreatePath=*/true, /*attachExternalPaths=*/false);
+            street.drawnStreet.RoundCustomPathAnew();
+            float highest = 0;
+            for (const Vec3& point : line.WaypointPositions()) {
+                EXPECT_GE(point.y, -0.01f) << node;
+                highest = std::max(highest, point.y);
+            }
+            EXPECT_GT(highest, 4) << node;
+            EXPECT_LT(highest, 8.01f) << node;
+            street.drawnStreet.SetCustomPath(before);
+        }
+    }
+}
+
 TEST_F(DrawnStreets, AStreetThatRunsIntoItselfIsNamed) {
     const struct {
         std::vector<Vec3> Points;
