@@ -1,5 +1,6 @@
 #include "city/editor/roads/ArmDirection.h"
 
+#include "city/road/DrawnEnd.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
@@ -20,7 +21,9 @@ void TakeDirection(TrafficNode& arm, const TrafficNode* endOfStreet) {
     auto* junction = arm.Owner().GetInParents<RoadSegmentCreator>();
     const bool isOneWay = endOfStreet && endOfStreet->isOneWay, isEnd = isOneWay && !endOfStreet->isEndOfOneWay;
     const bool leadsOn = arm.isOneWay == isOneWay && (!isOneWay || arm.isEndOfOneWay == isEnd);
-    if (leadsOn || !junction || junction->Arms().size() < 3 || junction->HasParkingPlaces()) return;
+    const bool isFixed =
+        !junction || junction->HasParkingPlaces() || DrawnEnd::Of(&arm) || (junction->Arms().size() < 3 && !arm.isOneWay);
+    if (leadsOn || isFixed) return;
     arm.isOneWay = isOneWay;
     arm.isEndOfOneWay = isEnd;
     arm.Resize();

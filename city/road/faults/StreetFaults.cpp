@@ -169,7 +169,7 @@ static const char* AdviceOnWayOn(const TrafficNode& node) {
     const std::vector<TrafficNode*> arms = segment ? segment->Arms() : std::vector<TrafficNode*>();
     const auto canLeadOn = [&](const TrafficNode* arm) { return arm != &node && arm->HasLeftLanes(); };
     if (arms.size() == 1) return "Pick its segment, and \"Add an arm\", or delete that, too.";
-    if (std::ranges::none_of(arms, canLeadOn)) return "Turn one of the one-way streets there.";
+    if (std::ranges::none_of(arms, canLeadOn)) return "Draw a street that leads on from there.";
     return segment->IsCustom(/*includeStraight=*/false) ? "Pick its segment, and \"Make paths anew\"."
                                                         : "Pick its segment, and \"Recalculate\".";
 }

@@ -153,6 +153,22 @@ TEST_F(Editing, AJunctionFromWhichNoStreetLeadsOnIsNamed) {
     Do(fmt::format("gone {0}\nclick \"Should revert direction\"\nsee {0}", fault));
 }
 
+TEST_F(Editing, AOneWayStreetBetweenTwoCornersCanOpenBothWays) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-100, 0, -100}, {-100, 0, 80}, {100, 0, 80}, {100, 0, -100}, {-100, 0, -100}});
+    Do("press Escape\nclick \"Draw a street\"\nclick \"One way\"");
+    Click({-100, 0, 0});
+    Click({100, 0, 0});
+    Do("press Return");
+    Click({0, 0, 80});
+    Do("press Delete\nsee \"Draw a street that leads on from there\"");
+    Click({0, 0, 0});
+    log.Clear();
+    Do("click \"One way\"\npress F5");
+    EXPECT_FALSE(log.Contains("vanish"));
+}
+
 TEST_F(Editing, ACornerWithoutAWayOnIsNamedWithWhatMendsIt) {
     for (const std::string mend : {"Add an arm", "Recalculate", "Make paths anew"}) {
         Open("Scenes/SmallCity");
