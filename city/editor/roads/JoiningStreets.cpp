@@ -126,6 +126,13 @@ float MostForEachEnd(RoadSegmentCreator& street, float shortest) {
 
 }  // namespace
 
+bool CanBendBetween(const TrafficNode& from, const TrafficNode& to) {
+    constexpr float Opposite = -0.9f, Ahead = 0.9f;  // cosines between both directions, and to the way there
+    const Vec3 out = from.Owner().Forward(), way = NormalizedSafe(Flat(to.Owner().Position() - from.Owner().Position()));
+    return Dot(out, to.Owner().Forward()) < Opposite && Dot(out, way) > Ahead && from.isOneWay == to.isOneWay &&
+           TightestRadius(LineBetween(from, to)) >= std::max(LeastRadius(from), LeastRadius(to));
+}
+
 void RoadTools::Connect() {
     for (RoadParent* roads : GetStage().FindAll<RoadParent>()) {
         const auto connect = [roads] {

@@ -111,6 +111,7 @@ struct JoinOverGap {
     TrafficNode *From, *To;
 
     float Length() const { return Distance(From->Owner().Position(), To->Owner().Position()); }
+    int Lanes() const { return std::min(From->laneCount, To->laneCount); }
     bool Crosses(const JoinOverGap& other) const {
         return VectorExtensions::FindSegmentCrossing(From->Owner().Position(), To->Owner().Position(),
                                                      other.From->Owner().Position(), other.To->Owner().Position())
@@ -118,16 +119,23 @@ struct JoinOverGap {
     }
 };
 
-// The streets that face each other across such a gap are one again. Of two that would cross there, the shorter way counts, or
-// the older street.
+// The streets that face each other across such a gap are one again. Of two that would cross there, the one with more lanes
+// counts, the one with the shorter way, or the older one.
 static void JoinStreetsOverGap(const Stage& stage, const std::vector<MovedEnd>& ends) {
     constexpr float Farthest = 100, Opposite = -0.5f, Alike = 1;  // metres; a cosine; metres
     std::vector<JoinOverGap> gaps;
     const auto isOpenEnd = [&](const TrafficNode* node) {
         return std::ranges::any_of(ends, [&](const MovedEnd& one) { return one.Node == node; }) && !NeighbourOf(*node);
     };
+    // A ray misses one that lies aside, such as a corner that was dragged.
+    const auto findAside = [&](const TrafficNode& end) {
+        const auto found = std::ranges::find_if(
+            ends, [&](const MovedEnd& one) { return isOpenEnd(one.Node.Get()) && CanBendBetween(end, *one.Node); });
+        return found != ends.end() ? found->Node.Get() : nullptr;
+    };
     for (TrafficNode* end : stage.FindAll<TrafficNode>()) {
         TrafficNode* next = isOpenEnd(end) ? end->CastConnectedNode({.MaxConnectionLength = Farthest}) : nullptr;
+        if (!next && isOpenEnd(end)) next = findAside(*end);
         const auto isKnown = [&](const JoinOverGap& gap) { return gap.To == end; };
         if (next && isOpenEnd(next) && Dot(next->Owner().Forward(), end->Owner().Forward()) < Opposite &&
             std::ranges::none_of(gaps, isKnown))
@@ -136,8 +144,10 @@ static void JoinStreetsOverGap(const Stage& stage, const std::vector<MovedEnd>& 
     for (auto gap = gaps.begin(); gap != gaps.end(); ++gap) {
         bool gives = false;
         for (auto other = gaps.begin(); other != gaps.end(); ++other) {
+            if (other == gap || !gap->Crosses(*other)) continue;
             const float longer = gap->Length() - other->Length();
-            gives |= other != gap && gap->Crosses(*other) && (longer > Alike || (other < gap && longer > -Alike));
+            const bool isLess = longer > Alike || (other < gap && longer > -Alike);
+            gives |= gap->Lanes() != other->Lanes() ? gap->Lanes() < other->Lanes() : isLess;
         }
         if (!gives) gap->From->Owner().GetInParents<RoadParent>()->Join(*gap->From, *gap->To);
     }

@@ -46,6 +46,8 @@ float GapBetween(const TrafficNode& one, const TrafficNode& other);  // metres b
 // A street that bends on its whole way between two arms, without the metres in which its lanes merge behind the first and
 // before the second one.
 std::vector<Vec3> BendWithMerges(const TrafficNode& from, const TrafficNode& to, float behind, float before);
+// Whether two ends face each other, and long vehicles can follow a street between them.
+bool CanBendBetween(const TrafficNode& from, const TrafficNode& to);
 bool HasKinkBefore(const TrafficNode& end);  // in the way between it and its neighbour
 bool HasCorner(std::span<const Vec3> line);  // one that is too sharp for a street
 
