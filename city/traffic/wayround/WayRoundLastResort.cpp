@@ -5,6 +5,7 @@
 #include "city/props/Components.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/obstacles/TrafficObstacleUtils.h"
+#include "city/traffic/route/TrafficPathEntry.h"
 #include "city/traffic/wayround/WayRoundCrossings.h"
 #include "city/traffic/wayround/WayRoundMoves.h"
 #include "city/traffic/wayround/WayRoundQueues.h"
@@ -374,12 +375,27 @@ std::optional<size_t> FindNextMargins(size_t margins, bool canBackUp) {
 
 }  // namespace
 
+// Where there is no way past what was left, he may find one on the next of his ways over the crossing.
+static void TryNextWayOverCrossing(const WayRoundRoad& road, Entity car) {
+    const auto ways = road.Graph.GetConnectedPaths(road.PathOf(car));
+    const int wanted = road.Entities.Get<const TrafficDestinationComponent>(car).NextGlobalPathIndex;
+    const auto own = std::ranges::find(ways, wanted);
+    if (!road.ChoosesItsWay(car) || own == ways.end() || !road.IsInCrossing(wanted)) return;
+    const auto mayUse = [&](int way) { return road.MayUse(way, car); };
+    auto next = std::find_if(own + 1, ways.end(), mayUse);
+    if (next == ways.end()) next = std::find_if(ways.begin(), own, mayUse);
+    TrafficPathEntry::SetNext(road.Entities, car, road.Lanes.TryToGetConnectedNode(*next), *next);
+}
+
 bool WayRoundLastResort::StartSearch(const WayRoundRoad& road, const Turn& turn, size_t margins) {
     const float overKerb = AllMargins[margins].OverKerb;
     if (!planning_ || AllMargins[planning_->Margins].OverKerb != overKerb) {
         std::vector<FreeWaySearch::Aim> aims = FindAims(road, turn.Car, *FindStanding(road, turn.Left));
         if (!road.FindLeft(turn.Left)) AddAimsOnOncomingLanes(road, turn.Car, aims);
-        if (aims.empty()) return GiveUp(road, turn);
+        if (aims.empty()) {
+            TryNextWayOverCrossing(road, turn.Car);
+            return GiveUp(road, turn);
+        }
         const auto isInWay = [&](Entity car) {
             const Waiting* one = FindWaiting(car);
             return (one && one->IsBehind) || !IsAboutToGo(road, car);
@@ -423,7 +439,10 @@ bool WayRoundLastResort::Search(const WayRoundRoad& road, Turn& turn) {
     const bool canBackUp = planning_->Back > 0 && turn.TimesBack < MostTimesBack;
     // Rather than back up, he passes more closely.
     if (const auto next = FindNextMargins(planning_->Margins, canBackUp)) return StartSearch(road, turn, *next);
-    if (!canBackUp) return GiveUp(road, turn);
+    if (!canBackUp) {
+        TryNextWayOverCrossing(road, turn.Car);
+        return GiveUp(road, turn);
+    }
     ++turn.TimesBack;
     BackUp(road, turn.Car, planning_->Back + Slack);
     planning_.reset();
