@@ -64,12 +64,13 @@ struct Line {
     Entity Lane, Next;
 };
 
-// From the car's centre; negative once that has passed. None when the lane is not near.
+// From the car's centre, in the direction of the lane: whoever has passed its line may turn to any side. Negative once it has
+// passed. None when the lane is not near.
 std::optional<float> DistanceTo(const EntityManager& entities, Entity lane, const LocalTransform& car) {
     constexpr float Near = 12;
     const auto* place = entities.TryGet<const LocalToWorld>(lane);
     if (!place || DistanceSquared(place->Position, car.Position) > Near * Near) return std::nullopt;
-    return Dot(place->Position - car.Position, car.Forward());
+    return Dot(place->Position - car.Position, place->Forward());
 }
 
 // Goes by places alone, not by what the car believes. A slow frame may carry it over the line before it takes the next path.

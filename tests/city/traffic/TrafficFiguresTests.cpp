@@ -109,5 +109,20 @@ TEST(TrafficFigures, EachCountRisesWhenItsRuleIsOff) {
     }
 }
 
+// Such as one that drives round a lorry there.
+TEST(TrafficFigures, ACarThatSwingsRoundBehindALightHasNotRunIt) {
+    TestCity city;
+    city.Roads.Path({{0, 0, 0}, {0, 0, 100}});
+    const int behind = city.Roads.Path({{0, 0, 100}, {0, 0, 200}});
+    city.Roads.Build();
+    city.Roads.Light(behind, LightState::Red);
+    const Entity car = city.Car(behind, 6);
+    for (const float degrees : {100, 80}) {
+        city.Entities.Edit<LocalTransform>(car).Rotation = AngleAxis(degrees, Up);
+        city.Run(0.02f);
+    }
+    EXPECT_EQ(city.Figures().RedLightRuns, 0);
+}
+
 }  // namespace
 }  // namespace city
