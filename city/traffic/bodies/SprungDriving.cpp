@@ -98,6 +98,7 @@ float SteeringAlong(const WayAhead& way, const LocalTransform& at, float lead, f
 float SpeedForBends(const WayAhead& way, const Vec3& car, const Braking& braking, float speed) {
     constexpr float Sideways = 3.5f;                  // m/s²; with more, a bus slides over the middle of the street
     constexpr float LongestBend = 6, LeastSpeed = 3;  // a corner between long straights is taken within so many metres
+    constexpr float Hop = 1.5f;                       // m/s, up or down, that the springs take up at a sharp crest
     float lowest = INFINITY, distance = Distance(car, way[0]);
     Vec3 before = way[0] - way.PassedOr(way[0]);
     for (size_t i = 1; i < way.Count() && distance < braking.Horizon(speed); ++i) {
@@ -105,7 +106,9 @@ float SpeedForBends(const WayAhead& way, const Vec3& car, const Braking& braking
         const float angle = std::atan2(Length(Cross(before, after)), Dot(before, after));
         if (angle > 0.01f && before != Zero && after != Zero) {
             const float radius = std::min((Length(before) + Length(after)) / 2, LongestBend) / angle;
-            lowest = std::min(lowest, braking.SpeedBefore(distance, std::max(std::sqrt(Sideways * radius), LeastSpeed)));
+            const float crest = std::abs(NormalizedSafe(after).y - NormalizedSafe(before).y);
+            const float limit = std::min(std::sqrt(Sideways * radius), Hop / crest);
+            lowest = std::min(lowest, braking.SpeedBefore(distance, std::max(limit, LeastSpeed)));
         }
         distance += Length(after);
         before = after;

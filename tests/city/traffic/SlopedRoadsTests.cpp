@@ -46,7 +46,7 @@ CITY_ROADS_PART(Hump, 902) {
     if (!hasHump) return;
     RoadSegmentPlacer& placer = city.GetStage().Create("Placer").Add<RoadSegmentPlacer>();
     placer.AddRoadSegmentCreator()->drawnStreet.SetCustomPath(
-        std::vector<Vec3>{{Side, 0, -40}, {Side, 0, -25}, {Side, 4, -5}, {Side, 4, 5}, {Side, 0, 25}, {Side, 0, 40}});
+        std::vector<Vec3>{{Side, 0, -40}, {Side, 0, -25}, {Side, 5, -5}, {Side, 5, 5}, {Side, 0, 25}, {Side, 0, 40}});
 }
 
 TEST(SlopedRoads, CarsAreOnTheRoadWhereArmsLieAtDifferentHeights) {
@@ -76,8 +76,8 @@ TEST(SlopedRoads, HaveAllWheelsOnThem) {
         LiveBodies<On<TrafficTag>, const LocalToWorld, const LocalTransform, const BoundsComponent> bodiesOfCars(
             city.Entities());
         float farthest = 0, farthestBody = 0;
-        for (int i = 0; i < 150; ++i) {
-            city.Run(0.2);
+        for (int i = 0; i < 600; ++i) {
+            city.Run(0.05);
             cars.Each([&](const LocalToWorld& at, const CarWheelLayout& layout) {
                 for (const CarWheel& wheel : layout.Wheels) {
                     const Vec3 foot = at.ToWorld(wheel.Position - Up * layout.Radius);
@@ -90,7 +90,7 @@ TEST(SlopedRoads, HaveAllWheelsOnThem) {
             });
         }
         SCOPED_TRACE(fmt::format("{} with bodies of type {}", scene, static_cast<int>(bodies)));
-        EXPECT_LT(farthest, 0.2f);
+        EXPECT_LT(farthest, 0.15f);
         EXPECT_LT(farthestBody, 0.15f) << "shots hit the air beside a car";
     }
     hasHump = false;
