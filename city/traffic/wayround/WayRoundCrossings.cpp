@@ -25,10 +25,10 @@ TrafficLights::Signal ReadLight(const WayRoundRoad& road, int way) {
     return TrafficLights::Read(road.Entities, light, road.Elapsed);
 }
 
-bool HasGreenToCross(const WayRoundRoad& road, int way) {
+bool HasGreenToCross(const WayRoundRoad& road, int way, float secondsToLine) {
     constexpr float ToCross = 6;  // seconds
     const auto [state, seconds] = ReadLight(road, way);
-    return state == LightState::Uninitialized || (state == LightState::Green && seconds >= ToCross);
+    return state == LightState::Uninitialized || (state == LightState::Green && seconds >= std::max(ToCross, secondsToLine));
 }
 
 void KeepBeforeGate(const WayRoundRoad& road, Entity car, const TrafficWayRoundComponent& way,

@@ -14,7 +14,7 @@ const TrafficCrossroads::Gate* FindOpenGate(const WayRoundRoad& road, Entity car
 bool AskForAdmission(const WayRoundRoad& road, Entity car, Entity left, const TrafficNeedsExitComponent& need);
 TrafficLights::Signal ReadLight(const WayRoundRoad& road, int way);
 // Whether the light of a way stays green until somebody who sets out now is over the line.
-bool HasGreenToCross(const WayRoundRoad& road, int way);
+bool HasGreenToCross(const WayRoundRoad& road, int way, float secondsToLine = 0);
 // Somebody on his way into a crossing may have had to stand for people, and lost his turn.
 void KeepBeforeGate(const WayRoundRoad& road, Entity car, const TrafficWayRoundComponent& way,
                     TrafficObstacleComponent& obstacle);

@@ -486,6 +486,12 @@ static bool EntersCrossing(const WayRoundRoad& road, Entity car, int endPath) {
     return road.PathOf(car) != endPath && road.IsInCrossing(endPath);
 }
 
+// Until he is at the line. If the light changed before, he would stand on the oncoming lane.
+static bool HasGreenToEnter(const WayRoundRoad& road, Entity car, int way) {
+    const float toLine = road.Graph.GetDistanceToEnd(road.PathOf(car), road.At(car).Position);
+    return HasGreenToCross(road, way, toLine / PaceBesideOthers);
+}
+
 // Whoever comes back in a crossing needs green, and a turn there like everybody else.
 static bool MayEnterCrossing(const WayRoundRoad& road, Entity car, Entity left, const LongWay& way, int endPath) {
     if (!EntersCrossing(road, car, endPath)) return true;
@@ -494,7 +500,7 @@ static bool MayEnterCrossing(const WayRoundRoad& road, Entity car, Entity left, 
     const auto inCrossing =
         std::ranges::find_if(road.Left, [&](const LeftCar& one) { return StandsOn(road.Graph, one, endPath); });
     if (inCrossing != road.Left.end()) left = inCrossing->Self;
-    return HasGreenToCross(road, endPath) &&
+    return HasGreenToEnter(road, car, endPath) &&
            AskForAdmission(road, car, left, {.Exit = way.End(), .Gate = street, .Way = endPath});
 }
 
@@ -510,7 +516,7 @@ bool WayRoundLastResort::SetOut(const WayRoundRoad& road, Turn& turn) {
     const SweptGround& ground = GroundOf(road, turn);
     const OnSweptGround inWay = FindOnSweptGround(road, turn.Car, ground, /*hasSetOut=*/false);
     const bool isFree = !inWay.IsSomebodyStanding && HasRoomAtEnd(road, turn.Car, *turn.Way, turn.EndPath);
-    const bool waitsForGreen = EntersCrossing(road, turn.Car, turn.EndPath) && !HasGreenToCross(road, turn.EndPath);
+    const bool waitsForGreen = EntersCrossing(road, turn.Car, turn.EndPath) && !HasGreenToEnter(road, turn.Car, turn.EndPath);
     // A red light is no reason to give up. But while he can't go, nobody else has to wait for him.
     turn.WaitsForGreen = isFree && waitsForGreen;
     if (turn.WaitsForGreen) turn.Since += road.Frame;
