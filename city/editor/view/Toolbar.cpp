@@ -92,18 +92,18 @@ void Toolbar::AddKeys(const ui::Box& plate) {
     penKeys.KeyHint("Click", "The next point");
     penKeys.KeyHint("Click", "A red node or a street: join it");
     penKeys.KeyHint("Control Z", "Take a point back");
-    penKeys.KeyHint("Return", "Done");
+    penKeys.KeyHint("Return, Escape", "Done");
     penKeys_ = penKeys;
 
     const ui::Box placeKeys = plate.Column();
     placeKeys.KeyHint("Click", "Put one there");
     placeKeys.KeyHint(nameOf(view_.Tools().Placer().GetRotateKey()), "Turn it");
-    placeKeys.KeyHint("Return", "Done");
+    placeKeys.KeyHint("Return, Escape", "Done");
     placeKeys_ = placeKeys;
 
     const ui::Box lineKeys = plate.Column();
     lineKeys.KeyHint("Click", "The next street");
-    lineKeys.KeyHint("Return", "Done");
+    lineKeys.KeyHint("Return, Escape", "Done");
     lineKeys_ = lineKeys;
 }
 
