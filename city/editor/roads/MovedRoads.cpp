@@ -277,7 +277,7 @@ void RoadTools::LetGo(Object& picked) {
         }
         LeadMovedStreetBack(*creator);
         LeadParkedStreetsAnew(*creator);
-        RemoveStreetsWithoutRoom(*creator, Placer());
+        FitStreetsIntoRoom(*creator, Placer());
     }
     if (CutStreetBelow(ObjectOf(picked)) || IsConnected(ObjectOf(picked)) || (moved && moved->drawnStreet.CustomPath()))
         ConnectMoved(picked);

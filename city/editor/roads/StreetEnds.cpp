@@ -225,11 +225,13 @@ bool HasCorner(std::span<const Vec3> line) {
     return false;
 }
 
+static constexpr float ShortestBetweenMerges = 8;  // metres of a street that are left
+
 std::vector<Vec3> BendWithMerges(const TrafficNode& from, const TrafficNode& to, float behind, float before) {
-    constexpr float Shortest = 8;  // metres that are left
     std::vector<Vec3> line = LineBetween(from, to, DrawnStreet::Gap, DrawnStreet::Gap);
     const float first = behind - DrawnStreet::Gap, last = before - DrawnStreet::Gap;
-    const float share = std::clamp((PathHelper::LengthOf(line) - Shortest) / std::max(first + last, 1.0f), 0.0f, 1.0f);
+    const float share =
+        std::clamp((PathHelper::LengthOf(line) - ShortestBetweenMerges) / std::max(first + last, 1.0f), 0.0f, 1.0f);
     for (const float merge : {last, first}) {
         line = PathHelper::Shortened(std::move(line), merge * share);
         std::ranges::reverse(line);
@@ -350,6 +352,15 @@ struct StreetTo {
         const bool isBehind = Dot(way, Arm.Owner().Forward()) < 0 && PathHelper::LengthOf(End.LineTo()) < LongestPiece;
         return Length(way) >= ShortestBetweenJunctions && !isBehind;
     }
+    // A street that differs from its junctions in its lanes ends far before them. One of them that is dragged nearer pushes
+    // that end up to the other one, or past it.
+    void MakeRoomBetweenMerges() {
+        const TrafficNode &end = End.Node(), &farEnd = End.Far().Node();
+        if (!Next || !IsStraight()) return;
+        const Vec3 along = Normalized(Arm.Owner().Position() - Next->Owner().Position());
+        if (Dot(end.Owner().Position() - farEnd.Owner().Position(), along) < ShortestBetweenMerges - Slack)
+            Follow(BendWithMerges(*Next, Arm, GapBetween(*Next, farEnd), GapBetween(Arm, end)));
+    }
     void JoinAcross(RoadSegmentPlacer& placer) {
         for (const TrafficNode* node : {&Arm, &End.Node(), &End.Far().Node(), Next.Get()}) {
             if (!HasOwnUse(*node)) continue;
@@ -373,7 +384,7 @@ struct StreetTo {
     }
 
 private:
-    static constexpr float NearEnd = 4;  // metres
+    static constexpr float NearEnd = 4, Slack = 0.1f;  // metres
 
     DrawnStreet& Street() const { return End.Street().drawnStreet; }
 };
@@ -467,11 +478,13 @@ bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer) {
     return hasChanged;
 }
 
-void RemoveStreetsWithoutRoom(RoadSegmentCreator& junction, RoadSegmentPlacer& placer) {
+void FitStreetsIntoRoom(RoadSegmentCreator& junction, RoadSegmentPlacer& placer) {
     auto* roads = junction.Owner().GetInParents<RoadParent>();
     for (TrafficNode* arm : junction.Arms()) {
         std::optional<StreetTo> street = roads ? FindStreetTo(*arm, *roads) : std::nullopt;
-        if (street && !street->HasRoom() && !street->CanBeFollowed()) street->JoinAcross(placer);
+        if (!street) continue;
+        if (street->HasRoom()) street->MakeRoomBetweenMerges();
+        else if (!street->CanBeFollowed()) street->JoinAcross(placer);
     }
 }
 

@@ -89,7 +89,8 @@ std::vector<Ref<TrafficNode>> OpenEndsOfStreets(const RoadParent& roads);  // th
 // Streets without parking places whose open ends have found a neighbour beside their line go on to it. The short way that
 // segments get by themselves has no pavement where it bends.
 void BendToNewNeighbours(std::span<const Ref<TrafficNode>> wereOpen, RoadParent& roads);
-// Before segments are connected: two arms that nearly touch would see each other, and leave the street between them behind.
-void RemoveStreetsWithoutRoom(RoadSegmentCreator& junction, RoadSegmentPlacer& placer);
+// Before segments are connected: a street that its junctions have pushed together is laid anew between them, and one without
+// any room goes. Otherwise the two arms would see each other, and leave it behind.
+void FitStreetsIntoRoom(RoadSegmentCreator& junction, RoadSegmentPlacer& placer);
 
 }  // namespace city

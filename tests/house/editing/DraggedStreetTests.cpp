@@ -98,6 +98,36 @@ TEST_F(Editing, AWideStreetBendsWithoutKinksBetweenNearJunctions) {
     }
 }
 
+TEST_F(Editing, AStreetWithOtherLanesThanItsJunctionsGetsShorterWhenOneIsDraggedNearer) {
+    struct Case {
+        const char *Outer, *Inner;
+        float X;
+        bool HasRoom = true;
+    };
+    for (const auto& [outer, inner, x, hasRoom] :
+         {Case{"2", "3", 20}, {"2", "3", 4}, {"2", "1", 17}, {"1", "2", 10}, {"1", "2", 1, /*HasRoom=*/false}}) {
+        SCOPED_TRACE(fmt::format("{} lanes between {}, to {}", inner, outer, x));
+        Open("Mine/New");
+        Show({0, 0, 0}, 300);
+        Draw({{-90, 0, 0}, {90, 0, 0}});
+        Set("Lane count", outer);
+        for (const float junction : {-40.0f, 27.0f}) Draw({{junction, 0, -60}, {junction, 0, 60}});
+        Click({-6.5f, 0, 0});
+        const Ref street = Picked<RoadSegmentCreator>();
+        Set("Lane count", inner);
+        Do("press Escape\npress Escape");
+        log.Clear();
+        const auto open = OpenEnds();
+        Drag({27, 0, 0}, {x, 0, 0});
+        EXPECT_EQ(OpenEnds(), open);
+        EXPECT_TRUE(log.Lines().empty());
+        ASSERT_EQ(static_cast<bool>(street), hasRoom);
+        if (!street) continue;
+        const std::vector<Vec3> line = street->drawnStreet.Line();
+        EXPECT_NEAR(line.back().x - line.front().x, 8, 0.1f);
+    }
+}
+
 TEST_F(Editing, StreetsKeepTheLanesOfAJunctionThatIsDraggedFar) {
     for (const Vec3& place : {Vec3(40, 0, -40), Vec3(60, 0, -60)}) {
         Open("Scenes/SmallCity");
