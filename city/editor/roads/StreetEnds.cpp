@@ -370,6 +370,14 @@ struct StreetTo {
                 "away first, or delete it.",
                 IsStop(node) ? "stop" : "node", place.x, place.z));
         }
+        const int lanesBefore = End.Node().laneCount, lanesNow = std::max(Arm.laneCount, Next->laneCount);
+        if (lanesBefore > lanesNow) {
+            const Vec3 place = (Arm.Owner().Position() + Next->Owner().Position()) * 0.5f;
+            Log::Information(
+                "The street at {:.0f}, {:.0f} is too short for its {} lanes, and has {} now. For more, its junctions have to leave "
+                "{:.0f} m or more between them.",
+                place.x, place.z, lanesBefore, lanesNow, ShortestBetweenJunctions);
+        }
         ShortenBefore(Arm, *Next);
         const LaneRules lanes(End.Far().Node(), End.Node());
         placer.DestroySegment(*End.Street().Owner().Get<RoadSegment>());

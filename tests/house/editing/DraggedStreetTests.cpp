@@ -120,7 +120,8 @@ TEST_F(Editing, AStreetWithOtherLanesThanItsJunctionsGetsShorterWhenOneIsDragged
         const auto open = OpenEnds();
         Drag({27, 0, 0}, {x, 0, 0});
         EXPECT_EQ(OpenEnds(), open);
-        EXPECT_TRUE(log.Lines().empty());
+        EXPECT_EQ(log.Contains("is too short for its 2 lanes, and has 1 now"), !hasRoom);
+        EXPECT_EQ(log.Lines().size(), hasRoom ? 0 : 1);
         ASSERT_EQ(static_cast<bool>(street), hasRoom);
         if (!street) continue;
         const std::vector<Vec3> line = street->drawnStreet.Line();
