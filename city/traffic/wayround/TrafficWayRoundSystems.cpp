@@ -76,17 +76,17 @@ struct TrafficWayRoundSystem : System {
             lastResort_ = {};
             return queues_.clear();
         }
-        const std::vector<Entity> onWay = onWay_.Snapshot();
-        const WayRoundRoad road{.Entities = Entities(),
-                                .Graph = *graph_,
-                                .Lanes = *pathNodes_,
-                                .Obstacles = *obstacles_,
-                                .AllCars = *allCars_->Cars,
-                                .Config = *config_,
-                                .Elapsed = Time().Elapsed,
-                                .Frame = Time().Delta,
-                                .Left = standing_,
-                                .OnWay = onWay};
+        std::vector<Entity> onWay = onWay_.Snapshot();
+        WayRoundRoad road{.Entities = Entities(),
+                          .Graph = *graph_,
+                          .Lanes = *pathNodes_,
+                          .Obstacles = *obstacles_,
+                          .AllCars = *allCars_->Cars,
+                          .Config = *config_,
+                          .Elapsed = Time().Elapsed,
+                          .Frame = Time().Delta,
+                          .Left = standing_,
+                          .OnWay = onWay};
         LeadOnWay(road);
         UpdateQueues(road, queues_);
         EndRequests();
@@ -99,6 +99,7 @@ struct TrafficWayRoundSystem : System {
         for (const Entity person : onFoot_.Snapshot())
             if (!lastResort_.IsTaken(Entities().Get<const LocalToWorld>(person).Position)) CreepPast(road, person);
         for (const Entity car : stuck) EndStandoff(road, car);
+        road.OnWay = onWay = onWay_.Snapshot();  // somebody may have set out just now
         lastResort_.Update(road, queues_, stuck);
         // Somebody may also be kept out of a crossing by a car that stands beside his way, or that closes the street behind.
         for (const TrafficCrossroads::Gate* gate : obstacles_->Crossroads->BlockedGates()) {
@@ -165,6 +166,7 @@ struct TrafficWayRoundSystem : System {
         round.Lane = queue.Path;
         round.Street = queue.Street;
         SendRound(road, car, round);
+        lastResort_.NoteSetOut(road, car);
         auto& change = entities.Edit<TrafficChangeLaneComponent>(car);
         if (!way.KeepsLane) FileOnLane(road, street, car, way.First, change);
         else if (queue.IsOnLaneBeside) FileOnLaneBeside(round, road.At(car).Position, change);

@@ -182,6 +182,11 @@ bool WayRoundLastResort::IsTaken(const Vec3& place) const {
                                [&](const Turn& turn) { return turn.IsGoing && !turn.IsThrough && IsNear(turn.Place, place); });
 }
 
+void WayRoundLastResort::NoteSetOut(const WayRoundRoad& road, Entity car) {
+    const auto one = std::ranges::find(waiting_, car, &Waiting::Car);
+    if (one != waiting_.end()) one->Since = road.Now();
+}
+
 // --- the way ---
 
 // Calls visit(path) for those near a place that hang together with the given one.

@@ -17,6 +17,8 @@ public:
     bool IsNeeded() const { return !waiting_.empty() || !turns_.empty(); }
     // Whether somebody is on such a way near this place, or about to be. Then nobody else sets out there.
     bool IsTaken(const Vec3& place) const;
+    // Somebody sets out in the usual way. From now on he doesn't count as stuck, however long he has waited for it.
+    void NoteSetOut(const WayRoundRoad& road, Entity car);
 
 private:
     // Somebody who stands before one that was left.
