@@ -43,6 +43,7 @@ public:
 private:
     template <typename Action>
     void IterateNeighbours(Action&& action);
+    bool HasFootpathsToKeep() const;
     void PartCorners();
     void ConnectClosestNodes();
     const TrafficNode* NextClockwise(const TrafficNode& arm) const;

@@ -181,8 +181,8 @@ void RoadSegmentCreator::Recalculate() {
         if (node && !IsParkingPlace(*node))
             SetTrafficNodeSettings(node->tempCreatorLocalIndex, *node, /*changePositionAndRotation=*/false);
     }
-    if (!drawnStreet.CustomPath()) return lights.TryToAddLights();
     crosswalks.UpdateCrosswalk();
+    if (!drawnStreet.CustomPath()) return lights.TryToAddLights();
     drawnStreet.RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/true);
     rules.GiveTo({TryToGetNode(0), TryToGetNode(1)});
 }

@@ -333,7 +333,7 @@ void RoadSegmentCreator::MoveTrafficNode(TrafficNode& node, const Vec3& position
     for (const auto& [path, points] : shapes) path->SetShape(points);
     UpdatePaths(node);
     // The pavement round a bend lies between the arms.
-    if (roadSegmentType == RoadSegmentType::CustomSegment && !crosswalks.cornerPedestrianNodes.empty() && !HasParkingPlaces())
+    if (roadSegmentType == RoadSegmentType::CustomSegment && !crosswalks.cornerPedestrianNodes.empty())
         crosswalks.ProcessCrosswalkConnections();
 }
 

@@ -114,7 +114,14 @@ void SegmentCrosswalks::MoveEndsOffLanes() {
     }
 }
 
+// A street that was drawn has them along its line also once its lanes are shaped by hand, and they go round parking places.
+bool SegmentCrosswalks::HasFootpathsToKeep() const {
+    const bool areAlongLine = !cornerPedestrianNodesBinding.empty() && segment_.Arms().size() == 2;
+    return segment_.roadSegmentType == Kind::CustomSegment && (areAlongLine || segment_.HasParkingPlaces());
+}
+
 void SegmentCrosswalks::ProcessCrosswalkConnections() {
+    if (HasFootpathsToKeep()) return;
     ClearCornerNodes();
     if (segment_.roadSegmentType == Kind::CustomSegment) {
         PartCorners();  // an arm may have come in between

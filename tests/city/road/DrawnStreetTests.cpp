@@ -490,6 +490,12 @@ TEST_F(DrawnStreets, FootpathsLeadFromEndToEndAndFollowTheLine) {
     street.drawnStreet.CustomPath()->nodes[2]->SetPosition({0, 0, 40});
     street.drawnStreet.SetOffsetLanes(2);
     EXPECT_THAT(street.crosswalks.cornerPedestrianNodes[1]->Owner().Position(), IsNear(Vec3(7.6f, 0, 40)));
+
+    street.ConvertToCustom();  // to shape its lanes by hand
+    street.MoveTrafficNode(End(1), {0, 0, 62}, End(1).Owner().Rotation());
+    street.Recalculate();
+    ASSERT_EQ(street.crosswalks.cornerPedestrianNodes.size(), 2u);
+    EXPECT_TRUE(left.HasDoubleConnection(*End(1).trafficNodeCrosswalk->pedestrianNode1));
 }
 
 TEST_F(DrawnStreets, PathsStayOnTheirLanesWhenANodeMoves) {

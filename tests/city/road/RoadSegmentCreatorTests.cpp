@@ -260,6 +260,9 @@ TEST_F(RoadSegmentCreatorTests, PeopleWaitOnThePavementBetweenTwoArmsThatLieClos
         for (const TrafficNode* arm : junction.Arms())
             arm->Owner().SetPosition(arm->Owner().Position() + arm->Owner().Forward() * junction.RoomThatLacksAt(*arm));
         junction.RebuildJunction();
+        junction.pedestrianRouteWidth = 3;
+        junction.Recalculate();
+        EXPECT_EQ(SegmentCrosswalks::CrosswalkEnd(junction.Arms()[0], 1)->maxPathWidth, 3);
         for (const TrafficNode* arm : junction.Arms()) {
             for (const int side : {1, 2}) {
                 const Vec3 end = SegmentCrosswalks::CrosswalkEnd(arm, side)->Owner().Position();
