@@ -248,14 +248,18 @@ void EditingView::GoOnWith(const std::function<void()>& work) {
     Report([&] {
         const LinesInChange lines(GetStage());
         CarParksInChange carParks(GetStage());
+        std::vector<LogLine> said;
         try {
+            const LogCapture capture;  // what is said on the way to a refusal is no longer true
             work();
+            said = capture.Lines();
         } catch (const ChangeRefused& refusal) {
             drag_.reset();
             PutBack(*history_.GiveUp());
             Log::Warning("{}", refusal.what());
             return std::string();
         }
+        for (const LogLine& line : said) Log::Write(line.Level, line.Text);
         if (pen_.HasArmWithoutStretch()) {
             TakeBackFirstStretch();
             return std::string();
