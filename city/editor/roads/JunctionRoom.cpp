@@ -93,6 +93,26 @@ const TrafficNode* FindCutOff(const std::vector<Ref<TrafficNode>>& cuts) {
     return cut != cuts.end() ? cut->Get() : nullptr;
 }
 
+std::vector<OtherStreet> FindOtherStreets(const RoadSegmentCreator& segment) {
+    std::vector<OtherStreet> streets;
+    for (TrafficNode* node : segment.GetStage().FindAll<TrafficNode>()) {
+        TrafficNode* next = NextSegmentFrom(*node);
+        if (next && !node->Owner().IsBelow(segment.Owner()) && !next->Owner().IsBelow(segment.Owner()))
+            streets.push_back({*node, *next});
+    }
+    return streets;
+}
+
+void RefuseAcross(const std::vector<OtherStreet>& streets) {
+    for (const auto& [first, last] : streets) {
+        if (!first || !last || NeighbourOf(*first) || NeighbourOf(*last)) continue;
+        const Vec3 place = (first->Owner().Position() + last->Owner().Position()) / 2.0f;
+        throw ChangeRefused(
+            fmt::format("The street from {} to {} lies in the way at {:.0f}, {:.0f}, so nothing was moved. Drag less far.",
+                        PathInScene(*first), PathInScene(*last), place.x, place.z));
+    }
+}
+
 void ChangeWithRoom(const RoadSegmentCreator& segment, const std::function<void()>& change) {
     const bool hadRoom = !FindJunctionTooNear(segment);
     change();

@@ -147,7 +147,10 @@ bool RoadTools::MoveAlongStreet(TrafficNode& node, RoadSegmentCreator& segment, 
 }
 
 void RoadTools::MoveSegment(RoadSegmentCreator& segment, const Vec3& offset) {
-    if (!cuts_) cuts_ = FindCuts(segment);
+    if (!cuts_) {
+        cuts_ = FindCuts(segment);
+        otherStreets_ = FindOtherStreets(segment);
+    }
     const std::vector<TrafficNode*> ends = StreetEndsBefore(segment);
     dragged_.Move(segment, ends, offset);
     for (const TrafficNode* end : ends) StraightenToJunction(*NeighbourOf(*end));
@@ -225,7 +228,9 @@ static bool CutStreetBelow(SceneObject& junction) {
 void RoadTools::EndMove(Object& picked) {
     const std::vector<std::string> lostDrafts = std::exchange(lostDrafts_, {});  // a drag that is refused gives them back
     const auto cuts = std::exchange(cuts_, std::nullopt);
+    const std::vector<OtherStreet> otherStreets = std::exchange(otherStreets_, {});
     LetGo(picked);
+    RefuseAcross(otherStreets);
     if (const TrafficNode* cut = cuts ? FindCutOff(*cuts) : nullptr) {
         const Vec3 place = cut->Owner().Position();
         throw ChangeRefused(fmt::format(

@@ -2,6 +2,7 @@
 
 #include "city/editor/roads/DraggedSeam.h"
 #include "city/editor/roads/DraggedStreets.h"
+#include "city/editor/roads/JunctionRoom.h"
 #include "city/road/PointerRay.h"
 #include "city/road/RoadTypes.h"
 #include "engine/input/Buttons.h"
@@ -114,6 +115,7 @@ private:
     DraggedStreets dragged_;
     std::vector<std::string> lostDrafts_;                // by this drag, as lines for its designer
     std::optional<std::vector<Ref<TrafficNode>>> cuts_;  // in the streets of the segment that is being dragged
+    std::vector<OtherStreet> otherStreets_;              // while that is dragged
 };
 
 }  // namespace city

@@ -322,6 +322,10 @@ TEST_F(Editing, OfWhatIsRefusedOnlyTheReasonIsSaid) {
     Draw({{-120, 0, -80}, {-70, 0, 80}, {-20, 0, -80}});
     EXPECT_TRUE(log.Contains("no junction fits"));
     EXPECT_FALSE(log.Contains("nearly turns back"));
+    Do("press Escape\npress Escape");
+    Drag({0, 0, 124}, {-108, 0, 46});
+    EXPECT_TRUE(log.Contains("lies in the way at -124, 62"));
+    EXPECT_FALSE(log.Contains("has lost its middle")) << "the street in the west is whole";
 }
 
 TEST_F(Editing, ADeadEndThatPointsAtACornerIsNoFault) {
