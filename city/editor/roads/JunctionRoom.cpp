@@ -63,12 +63,14 @@ void RefuseWithoutRoom(const RoadSegmentCreator& segment) {
                     PathInScene(*other), std::max(LeastGap(segment, *other), 1.0f)));
 }
 
-// Null: the street of this arm leads to the next junction in one piece.
+// Null: the street of this arm leads to the next junction in one piece, and as wide as both.
 static TrafficNode* FindCutBehind(const TrafficNode& arm) {
     TrafficNode* next = NextSegmentFrom(arm);
     if (const std::optional<DrawnEnd> end = DrawnEnd::WithoutPlaces(next)) {
-        TrafficNode* behind = NeighbourOf(end->Far().Node());
-        return DrawnEnd::Of(behind) ? behind : nullptr;
+        const TrafficNode& last = end->Far().Node();
+        TrafficNode* behind = NeighbourOf(last);
+        const bool merges = behind && std::max(GapBetween(arm, *next), GapBetween(last, *behind)) == RoomToMerge;
+        return merges || DrawnEnd::Of(behind) ? behind : nullptr;
     }
     const RoadSegmentCreator* piece = next ? CreatorOf(*next) : nullptr;
     return piece && IsPieceWithStop(*piece) ? next : nullptr;

@@ -16,7 +16,7 @@ class TrafficNode;
 void RefuseWithoutRoom(const RoadSegmentCreator& segment);
 
 // A street may have been cut before it comes to the next junction, as at a stop. The short piece up to there has little room to
-// bend. These are the nodes behind such pieces, as long as cars can follow them.
+// bend, and so has a street whose lanes merge on its way. These are the nodes behind them, as long as cars can follow them.
 std::vector<Ref<TrafficNode>> FindCuts(const RoadSegmentCreator& segment);
 // Once the segment was moved or turned: the first to which cars can't come from there any more, since the piece folds. It may
 // also lie over other arms. Null: there is none.

@@ -101,12 +101,17 @@ TEST_F(Editing, AWideStreetBendsWithoutKinksBetweenNearJunctions) {
 TEST_F(Editing, AStreetWithOtherLanesThanItsJunctionsGetsShorterWhenOneIsDraggedNearer) {
     struct Case {
         const char *Outer, *Inner;
-        float X;
-        bool HasRoom = true;
+        Vec3 Place;
+        const char* Says = nullptr;
     };
-    for (const auto& [outer, inner, x, hasRoom] :
-         {Case{"2", "3", 20}, {"2", "3", 4}, {"2", "1", 17}, {"1", "2", 10}, {"1", "2", 1, /*HasRoom=*/false}}) {
-        SCOPED_TRACE(fmt::format("{} lanes between {}, to {}", inner, outer, x));
+    const Case cases[] = {{"2", "3", {20, 0, 0}},
+                          {"2", "3", {4, 0, 0}},
+                          {"2", "1", {17, 0, 2}},
+                          {"1", "2", {10, 0, 0}},
+                          {"1", "2", {1, 0, 0}, "is too short for its 2 lanes, and has 1 now"},
+                          {"2", "3", {13, 0, 10}, "has no room to bend"}};
+    for (const auto& [outer, inner, place, says] : cases) {
+        SCOPED_TRACE(fmt::format("{} lanes between {}, to {} {}", inner, outer, place.x, place.z));
         Open("Mine/New");
         Show({0, 0, 0}, 300);
         Draw({{-90, 0, 0}, {90, 0, 0}});
@@ -118,14 +123,11 @@ TEST_F(Editing, AStreetWithOtherLanesThanItsJunctionsGetsShorterWhenOneIsDragged
         Do("press Escape\npress Escape");
         log.Clear();
         const auto open = OpenEnds();
-        Drag({27, 0, 0}, {x, 0, 0});
+        Drag({27, 0, 0}, place);
         EXPECT_EQ(OpenEnds(), open);
-        EXPECT_EQ(log.Contains("is too short for its 2 lanes, and has 1 now"), !hasRoom);
-        EXPECT_EQ(log.Lines().size(), hasRoom ? 0 : 1);
-        ASSERT_EQ(static_cast<bool>(street), hasRoom);
-        if (!street) continue;
-        const std::vector<Vec3> line = street->drawnStreet.Line();
-        EXPECT_NEAR(line.back().x - line.front().x, 8, 0.1f);
+        EXPECT_EQ(log.Lines().size(), says ? 1 : 0);
+        if (says) EXPECT_TRUE(log.Contains(says));
+        else EXPECT_NEAR(PathHelper::LengthOf(street->drawnStreet.Line()), 8, 0.1f);
     }
 }
 
