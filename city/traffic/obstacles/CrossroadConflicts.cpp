@@ -355,9 +355,11 @@ static const CarHashData* FindCarBehind(const TrafficCrossroads::Road& road, int
 // A car on a way beside this one's that would touch it, since one of them is long and turns.
 ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHashData& car, const Traffic& traffic) const {
     if (const CarHashData* other = FindCarInTailSwing(road, car)) return WaitFor(*other);
+    CarHashData meeting = car;  // where it comes near the others. DetailsOf does not know this copy
     for (const Beside& way : WaysBeside(car.NextPathIndex)) {
+        meeting.NextPathIndex = way.Meets;
         const auto touches = [&](const CarHashData& other) {
-            return WouldTouch(road.Graph, car, car.NextPathIndex, other, way.Other, way.Distance);
+            return WouldTouch(road.Graph, car, way.Meets, other, way.Other, way.Distance);
         };
         for (const CarHashData& other : road.Cars.On(way.Other))
             if (touches(other) && !WaitsAsideOf(road, other, car)) return WaitFor(other);
@@ -372,7 +374,7 @@ ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHas
             const CarHashData* last = FindCarBehind(road, exit, car.Length / 2);
             if (!last) continue;
             const bool leadsHere = road.Graph.HasRelatedPath(car.NextPathIndex, exit, RelationType::ConnectedBy);
-            const bool isInWay = Stands(*last) ? StandsOnWayOf(road.Graph, *last, car) : touches(*last);
+            const bool isInWay = Stands(*last) ? StandsOnWayOf(road.Graph, *last, meeting) : touches(*last);
             if (SweepsStartOf(road.Graph, car, exit, *last) ||
                 (!leadsHere && KeepsTailBefore(road.Graph, *last, exit) && isInWay))
                 return WaitFor(*last);

@@ -111,8 +111,8 @@ void TrafficCrossroads::FindWaysBeside(const PathGraph& graph) {
             if (isFar || AreApart(graph, way.Path, other.Path)) continue;
             const float distance = DistanceBetween(graph, way.Path, other.Path);
             if (distance == MostBeside || !CouldTouch(graph, way.Path, other.Path, distance)) continue;
-            found[i].push_back({way.Path, other.Path, distance});
-            found[i].push_back({other.Path, way.Path, distance});
+            found[i].push_back({way.Path, other.Path, distance, way.Path});
+            found[i].push_back({other.Path, way.Path, distance, other.Path});
         }
     });
     // A bus has no room to wait between the crossing and the bend. So it waits before both for whom it would meet in the bend.
@@ -121,8 +121,8 @@ void TrafficCrossroads::FindWaysBeside(const PathGraph& graph) {
         for (const Beside& bend : some) {
             if (!graph.GetPathData(bend.Other).IsPieceOfStreet()) continue;
             for (const int way : FindWaysOntoBend(graph, bend.Path)) {
-                beforeBends.push_back({way, bend.Other, bend.Distance});
-                beforeBends.push_back({bend.Other, way, bend.Distance});
+                beforeBends.push_back({way, bend.Other, bend.Distance, bend.Path});
+                beforeBends.push_back({bend.Other, way, bend.Distance, bend.Other});
             }
         }
     }

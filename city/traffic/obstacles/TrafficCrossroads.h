@@ -71,6 +71,7 @@ private:
     struct Beside {
         int Path, Other;
         float Distance;  // between their centre lines
+        int Meets;       // where cars on the path meet those on the other: there, or in a bend right behind it
     };
     void FindWaysBeside(const PathGraph& graph);
     std::span<const Beside> WaysBeside(int path) const;

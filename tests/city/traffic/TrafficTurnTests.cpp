@@ -481,42 +481,91 @@ TEST(TrafficObstacles, ABusMeetsNobodyInABendRightBeforeACrossing) {
     }
 }
 
-// The street between the corner and the crossing is shorter than the bus, which turns left there and lets lorries pass.
-TEST(TrafficObstacles, NobodyMeetsTheTailOfABusThatWaitsRightBehindACorner) {
-    constexpr float Lane = 2, Edge = 12;
-    for (const float gap : {3.0f, 8.0f}) {
-        TestCity city;
-        const auto corner = [&](float radius) {
-            std::vector<Vec3> arc;
-            for (float angle = 0; angle <= 90; angle += 10)
-                arc.push_back(Vec3(Edge, 0, Edge) - AngleAxis(angle, Up) * Forward * radius);
-            if (radius > Edge) std::ranges::reverse(arc);
-            city.Roads[city.Roads.Path(arc, 30 / 3.6f)].PathRoadType = PathRoadType::TurnRoad;
-        };
-        const float line = Edge + gap, end = line + 24;
-        const int entry = city.Roads.Path({{100, 0, Lane}, {Edge, 0, Lane}});
-        corner(Edge - Lane);
-        city.Roads.Path({{Lane, 0, Edge}, {Lane, 0, line}});
-        const int left = city.Roads.Path({{Lane, 0, line}, {Lane, 0, line + 6}, {0, 0, line + 11}, {-12, 0, line + 14}}),
-                  exit = city.Roads.Path({{-12, 0, line + 14}, {-200, 0, line + 14}});
-        const int oncoming = city.Roads.Path({{-Lane, 0, end + 100}, {-Lane, 0, end}}),
-                  straight = city.Roads.Path({{-Lane, 0, end}, {-Lane, 0, line}});
-        city.Roads.Path({{-Lane, 0, line}, {-Lane, 0, Edge}});
-        corner(Edge + Lane);
-        const int away = city.Roads.Path({{Edge, 0, -Lane}, {300, 0, -Lane}});
-        for (const int way : {left, straight}) city.Roads[way].Options = PathOptions::EnterOfCrossroad;
-        city.Roads[left].Priority = -1;
-        city.Roads.Build();
+// The street between a corner and a crossing is shorter than the bus, which turns left there.
+struct CornerBeforeCrossing : TestCity {
+    static constexpr float Lane = 2, Edge = 12;
+    float Line, End;  // of the crossing
+    int Left = -1, Exit = -1, Away = -1;
+    Entity Bus;
 
-        const Entity bus = city.Car(entry, 50, 8);
-        city.Entities.Edit<BoundsComponent>(bus).Size = {2.5f, 3, 11.5f};
-        city.Entities.Add(bus, TrafficDestinationSharedConfig{.MinDistanceToNewLight = 10.25f});
-        const std::array lorries{city.Car(oncoming, 60, 8), city.Car(oncoming, 40, 8), city.Car(oncoming, 20, 8)};
-        for (const Entity lorry : lorries) city.Entities.Edit<BoundsComponent>(lorry).Size.z = 8;
+    explicit CornerBeforeCrossing(float gap) : Line(Edge + gap), End(Line + 24) {
+        entry_ = Roads.Path({{100, 0, Lane}, {Edge, 0, Lane}});
+        AddCorner(Edge - Lane);
+        Roads.Path({{Lane, 0, Edge}, {Lane, 0, Line}});
+        Left = AddWay({{Lane, 0, Line}, {Lane, 0, Line + 6}, {0, 0, Line + 11}, {-12, 0, Line + 14}});
+        Exit = Roads.Path({{-12, 0, Line + 14}, {-200, 0, Line + 14}});
+        Roads.Path({{-Lane, 0, Line}, {-Lane, 0, Edge}});
+        AddCorner(Edge + Lane);
+        Away = Roads.Path({{Edge, 0, -Lane}, {300, 0, -Lane}});
+    }
+    int AddWay(std::vector<Vec3> line) {
+        const int way = Roads.Path(std::move(line));
+        Roads[way].Options = PathOptions::EnterOfCrossroad;
+        return way;
+    }
+    void AddBus() {
+        Bus = Car(entry_, 50, 8);
+        Entities.Edit<BoundsComponent>(Bus).Size = {2.5f, 3, 11.5f};
+        Entities.Add(Bus, TrafficDestinationSharedConfig{.MinDistanceToNewLight = 10.25f});
+    }
+    Entity AddLorry(int path, float distance) {
+        const Entity lorry = Car(path, distance, 8);
+        Entities.Edit<BoundsComponent>(lorry).Size.z = 8;
+        return lorry;
+    }
+
+private:
+    void AddCorner(float radius) {
+        std::vector<Vec3> arc;
+        for (float angle = 0; angle <= 90; angle += 10)
+            arc.push_back(Vec3(Edge, 0, Edge) - AngleAxis(angle, Up) * Forward * radius);
+        if (radius > Edge) std::ranges::reverse(arc);
+        Roads[Roads.Path(arc, 30 / 3.6f)].PathRoadType = PathRoadType::TurnRoad;
+    }
+    int entry_ = -1;
+};
+
+TEST(TrafficObstacles, NobodyMeetsTheTailOfABusThatWaitsRightBehindACorner) {
+    for (const float gap : {3.0f, 8.0f}) {
+        CornerBeforeCrossing city(gap);
+        constexpr float Lane = CornerBeforeCrossing::Lane;
+        const int oncoming = city.Roads.Path({{-Lane, 0, city.End + 100}, {-Lane, 0, city.End}});
+        city.AddWay({{-Lane, 0, city.End}, {-Lane, 0, city.Line}});
+        city.Roads[city.Left].Priority = -1;
+        city.Roads.Build();
+        city.AddBus();
+        const std::array lorries{city.AddLorry(oncoming, 60), city.AddLorry(oncoming, 40), city.AddLorry(oncoming, 20)};
         city.Run(40);
         EXPECT_EQ(city.Figures().Overlaps, 0) << gap;
-        EXPECT_EQ(city.PathOf(bus), exit) << gap;
-        for (const Entity lorry : lorries) EXPECT_EQ(city.PathOf(lorry), away) << gap;
+        EXPECT_EQ(city.PathOf(city.Bus), city.Exit) << gap;
+        for (const Entity lorry : lorries) EXPECT_EQ(city.PathOf(lorry), city.Away) << gap;
+    }
+}
+
+// It would have to wait for the bus in the crossing, and the bus for the lorry.
+TEST(TrafficObstacles, NoLorryCrossesTowardsABusThatHasRedRightBehindACorner) {
+    for (const float gap : {3.0f, 5.0f, 8.0f}) {
+        for (const bool turns : {true, false}) {
+            SCOPED_TRACE(fmt::format("{} m, {}", gap, turns ? "from the side" : "from ahead"));
+            CornerBeforeCrossing city(gap);
+            constexpr float Lane = CornerBeforeCrossing::Lane;
+            const float line = city.Line, end = city.End;
+            const int entry = turns ? city.Roads.Path({{-112, 0, line + 10}, {-12, 0, line + 10}})
+                                    : city.Roads.Path({{-Lane, 0, end + 100}, {-Lane, 0, end}});
+            if (turns) city.AddWay({{-12, 0, line + 10}, {-7, 0, line + 9}, {-3, 0, line + 5}, {-Lane, 0, line}});
+            else city.AddWay({{-Lane, 0, end}, {-Lane, 0, line}});
+            city.Roads.Build();
+            const Entity light = city.Roads.Light(city.Left, LightState::Red);
+            city.AddBus();
+            const Entity lorry = city.AddLorry(entry, 20);
+            city.Run(30);
+            EXPECT_EQ(city.PathOf(lorry), entry);
+            city.Entities.Edit<LightHandlerComponent>(light).State = LightState::Green;
+            city.Run(30);
+            EXPECT_EQ(city.PathOf(city.Bus), city.Exit);
+            EXPECT_EQ(city.PathOf(lorry), city.Away);
+            EXPECT_EQ(city.Figures().Overlaps, 0);
+        }
     }
 }
 
