@@ -76,11 +76,22 @@ bool SwingsTowards(const PathGraph& graph, int turn, int straight, float distanc
     return Bends(graph, turn) && atStart < MostBeside && (distance < atStart - Swerve || TurnsBack(graph, turn));
 }
 
+// Where streets cross at a flat angle, a turn may come near a straight way in its middle, and the ends of a bus then reach over
+// that.
+bool TurnsPast(const PathGraph& graph, int turn, int straight, float distance) {
+    constexpr float Nearer = 0.3f;  // than where it begins and ends
+    const auto isFarther = [&](const Vec3& end) {
+        return Distance(end, graph.GetClosestPoint(straight, end)) > distance + Nearer;
+    };
+    return Bends(graph, turn) && isFarther(graph.GetStartPosition(turn)) && isFarther(graph.GetEndPosition(turn));
+}
+
 bool CouldTouch(const PathGraph& graph, int path, int other, float distance) {
     constexpr float Swing = 0.3f;  // metres: how far the corner of a car in a turn reaches aside
     return distance < BusWidth + Swing || (Bends(graph, path) && Bends(graph, other)) || EndsBeside(graph, path, other) ||
            EndsBeside(graph, other, path) || SwingsTowards(graph, path, other, distance) ||
-           SwingsTowards(graph, other, path, distance);
+           SwingsTowards(graph, other, path, distance) || TurnsPast(graph, path, other, distance) ||
+           TurnsPast(graph, other, path, distance);
 }
 
 // The ways that lead over a crossing to a bend right behind it.

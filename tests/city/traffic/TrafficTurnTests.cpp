@@ -605,6 +605,29 @@ TEST(TrafficObstacles, CarsThatMeetWhereStreetsCrossAtAFlatAngleDoNotTouch) {
     EXPECT_EQ(city.Figures().Overlaps, 0);
 }
 
+// The left turn ends before the other street, but in its middle the two are only 3 m apart.
+TEST(TrafficObstacles, BusesDoNotTouchWhereATurnComesNearAStreetThatCrossesAtAFlatAngle) {
+    for (const float ahead : {-8.0f, 0.0f, 8.0f, 16.0f}) {
+        TestCity city;
+        const Vec3 from(-11.2f, 0, 28.8f), to(9.7f, 0, 4.3f), way = Normalized(to - from);
+        const int south = city.Roads.Path({{2, 0, -80}, {2, 0, 0}}), north = city.Roads.Path({from - way * 80.0f, from});
+        const int
+            turn = city.Roads.Path(
+                {{2, 0, 0}, {1.3f, 0, 5}, {0.5f, 0, 8.4f}, {-1, 0, 12}, {-3.5f, 0, 14.7f}, {-8.7f, 0, 17}, {-13.4f, 0, 19}}),
+            straight = city.Roads.Path({from, to});
+        const int west = city.Roads.Path({{-13.4f, 0, 19}, {-200, 0, 19}}), east = city.Roads.Path({to, to + way * 200.0f});
+        city.Roads[turn].PathRoadType = PathRoadType::TurnRoad;
+        for (const int path : {turn, straight}) city.Roads[path].Options = PathOptions::EnterOfCrossroad;
+        city.Roads.Build();
+        const Entity left = city.Car(south, 40, 8), other = city.Car(north, 40 + ahead, 8);
+        for (const Entity bus : {left, other}) city.Entities.Edit<BoundsComponent>(bus).Size = {2.5f, 3, 11.5f};
+        city.Run(20);
+        EXPECT_EQ(city.Figures().Overlaps, 0) << ahead;
+        EXPECT_EQ(city.PathOf(left), west) << ahead;
+        EXPECT_EQ(city.PathOf(other), east) << ahead;
+    }
+}
+
 TEST(TrafficObstacles, ABusKeepsItsNoseOffTheLineAtTheEndOfADrawnStreet) {
     for (const bool isRed : {true, false}) {
         BendBesideLane city(/*isDrawn=*/true);
