@@ -12,8 +12,10 @@
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegmentCreator.h"
+#include "city/road/TrafficLightHandler.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "engine/base/Log.h"
+#include "engine/scene/FieldEditing.h"
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
@@ -96,7 +98,28 @@ static std::vector<RoadSegmentCreator*> TurnContinuations(RoadSegmentCreator& st
     return streets;
 }
 
+static bool HasEmptyEntry(const FieldType& type, void* value) {
+    const FieldType* element = FieldEditing::ElementOf(type);
+    const size_t count = element ? FieldEditing::CountOf(type, value) : 0;
+    for (size_t i = 0; i < count; ++i)
+        if (element->IsNull(FieldEditing::ElementAt(type, value, i))) return true;
+    return type.IsNull(value);
+}
+
+// The road sets these references of its parts. Where one is empty, cars get stuck or lose a way.
+static void KeepLinkOfRoad(Component& component, std::string_view field) {
+    constexpr std::string_view Links[] = {
+        "trafficLightCrossroad", "trafficNodeCrosswalk", "pathPrefab", "sourceTrafficNode", "nodes", "wayPoints"};
+    const bool isPart = dynamic_cast<TrafficNode*>(&component) || dynamic_cast<Path*>(&component) ||
+                        dynamic_cast<TrafficLightHandler*>(&component);
+    if (!isPart || std::ranges::count(Links, field) == 0) return;
+    const Field& link = *component.Type().FindField(field);
+    if (HasEmptyEntry(*link.Type, link.In(&component)))
+        throw ChangeRefused(fmt::format("{} needs its \"{}\", so that stays as it was.", PathInScene(component), link.Title()));
+}
+
 void RoadTools::AfterChange(Component& component, std::string_view field) {
+    KeepLinkOfRoad(component, field);
     Use(component);
     RoadSegmentCreator* creator = CreatorOf(component);
     if (&component == creator) {

@@ -420,5 +420,12 @@ TEST_F(Editing, WhatStandsInALaneAfterAChangeOfStreetsIsNamed) {
     EXPECT_TRUE(log.Contains("At Town/Bench at 40, 40, people stay where cars drive"));
 }
 
+TEST_F(Editing, ANodeKeepsTheCrossroadWhoseLightsItObeys) {
+    Open("Scenes/SmallCity");
+    view->Pick(stage->FindAll<RoadSegmentCreator>()[4]->Arms().front());
+    Do("wait 0.1\nclick \"Clear\"\nsee \"needs its\"");
+    EXPECT_TRUE(Picked<TrafficNode>().trafficLightCrossroad);
+}
+
 }  // namespace
 }  // namespace city
