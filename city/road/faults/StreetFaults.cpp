@@ -183,12 +183,31 @@ static void WarnOfNoWayOn(const TrafficNode& node) {
                  place.x, place.z, AdviceOnWayOn(node));
 }
 
+// An arm that was moved far aside lies beyond all the turns that its junction makes.
+static void WarnOfNoWayIn(const TrafficNode& node) {
+    const auto* junction = node.Owner().GetInParents<RoadSegmentCreator>();
+    if (!junction || junction->Arms().size() < 3 || !EndOfStreet(node)) return;
+    bool hasWay = false;
+    for (const Ref<TrafficNode>& from : junction->createdTrafficNodes) {
+        if (!from) continue;
+        TrafficNodeExtension::IteratePaths(*from, /*external=*/false,
+                                           [&](const Path& path) { hasWay |= path.connectedTrafficNode == &node; });
+    }
+    if (hasWay) return;
+    const Vec3 place = node.Owner().Position();
+    Log::Warning("Nobody drives into the street at {:.0f}, {:.0f}: its junction has no way to {}. {}", place.x, place.z,
+                 PathInScene(node),
+                 junction->IsCustom(/*includeStraight=*/false) ? "Move that node nearer to the middle, and \"Make paths anew\"."
+                                                               : "Pick the junction, and give it smaller offsets.");
+}
+
 bool WarnOfBends(const TrafficNode& node) { return WarnOfKink(node) || WarnOfTightBend(node); }
 
 void WarnOfLostLanes(const TrafficNode& node) {
     WarnOfLongMerge(node);
     WarnOfStreetAgainst(node);
     WarnOfNoWayOn(node);
+    WarnOfNoWayIn(node);
 }
 
 // A fault is seen from several lanes, and named once.

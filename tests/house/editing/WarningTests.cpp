@@ -427,5 +427,13 @@ TEST_F(Editing, ANodeKeepsTheCrossroadWhoseLightsItObeys) {
     EXPECT_TRUE(Picked<TrafficNode>().trafficLightCrossroad);
 }
 
+TEST_F(Editing, AStreetThatNobodyCanDriveIntoIsNamed) {
+    Open("Scenes/SmallCity");
+    view->Pick(stage->FindAll<RoadSegmentCreator>()[4]);
+    Do("wait 0.1");
+    Set("Traffic node offset1", "40");
+    EXPECT_TRUE(log.Contains("Nobody drives into the street at"));
+}
+
 }  // namespace
 }  // namespace city
