@@ -107,7 +107,7 @@ std::vector<OtherStreet> FindOtherStreets(const RoadSegmentCreator& segment) {
 
 void RefuseAcross(const std::vector<OtherStreet>& streets) {
     for (const auto& [first, last] : streets) {
-        if (!first || !last || NeighbourOf(*first) || NeighbourOf(*last)) continue;
+        if (!first || !last || (NeighbourOf(*first) && NeighbourOf(*last))) continue;
         const Vec3 place = (first->Owner().Position() + last->Owner().Position()) / 2.0f;
         throw ChangeRefused(
             fmt::format("The street from {} to {} lies in the way at {:.0f}, {:.0f}, so nothing was moved. Drag less far.",

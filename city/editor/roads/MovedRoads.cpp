@@ -94,6 +94,7 @@ void RoadTools::Move(Object& picked, const Vec3& position) {
     if (auto* node = object.Get<PedestrianNode>()) return MovePedestrianNode(*node, position);
     if (auto* post = object.Get<TrafficLightObject>(); post && creator && creator->lights.MoveLight(*post, position)) return;
     if (creator) std::ranges::move(GiveUpDrafts(object.GetStage()), std::back_inserter(lostDrafts_));
+    if (creator && otherStreets_.empty()) otherStreets_ = FindOtherStreets(*creator);
     if (auto* node = object.Get<TrafficNode>(); node && creator)
         return MoveAlongStreet(*node, *creator, position) ? void() : MoveArm(*node, *creator, position);
     const Vec3 offset = position - PlaceOf(picked);
@@ -147,10 +148,7 @@ bool RoadTools::MoveAlongStreet(TrafficNode& node, RoadSegmentCreator& segment, 
 }
 
 void RoadTools::MoveSegment(RoadSegmentCreator& segment, const Vec3& offset) {
-    if (!cuts_) {
-        cuts_ = FindCuts(segment);
-        otherStreets_ = FindOtherStreets(segment);
-    }
+    if (!cuts_) cuts_ = FindCuts(segment);
     const std::vector<TrafficNode*> ends = StreetEndsBefore(segment);
     dragged_.Move(segment, ends, offset);
     for (const TrafficNode* end : ends) StraightenToJunction(*NeighbourOf(*end));
