@@ -68,6 +68,8 @@ public:
     static constexpr float WidestGap = 24;
     // Metres that a junction or a stop keeps from a parking place, so that cars can turn into it and out again.
     static constexpr float RoomBesidePlaces = 18;
+    // Of the sharpest turn right behind an end. Whoever waits there behind a sharper one stands in the way of others.
+    static constexpr float LeastCosineBehindEnd = 0.95f;
     struct Cut {
         std::vector<Vec3> Before, Behind;
         std::string Obstacle;  // why there is no room for it

@@ -276,7 +276,7 @@ struct StreetTo {
         // An end keeps facing its junction when that is dragged aside, and the street may even run back. The more it slants,
         // the closer together are its lanes and pavements.
         const auto slants = [](const DrawnEnd& end) {
-            return Dot(NormalizedSafe(end.LastStretch()), end.Node().Owner().Forward()) < LeastCosine;
+            return Dot(NormalizedSafe(end.LastStretch()), end.Node().Owner().Forward()) < DrawnStreet::LeastCosineBehindEnd;
         };
         return !slants(End) && !slants(End.Far()) && AreInLine(Arm, End.Node()) && !HasCorner(End.LineTo()) &&
                !HasKinkBefore(End.Node()) && !HasKinkBefore(End.Far().Node()) && Street().FindSharpBends().empty();

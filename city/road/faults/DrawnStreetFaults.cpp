@@ -48,14 +48,14 @@ std::vector<Vec3> DrawnStreet::FindSharpBends() const {
 }
 
 std::optional<Vec3> DrawnStreet::FindCornerBehindEnd() const {
-    constexpr float LeastCosine = 0.95f, Lead = 4;  // metres that it leads straight on at least
+    constexpr float Lead = 4;  // metres that it leads straight on at least
     if (!CustomPath()) return std::nullopt;
     for (const DrawnEnd& end : DrawnEnd::BothOf(segment_)) {
         const std::vector<Vec3> points = end.LineFrom();
         Vec3 before = -end.Node().Owner().Forward();
         for (size_t i = 0; i + 1 < points.size() && Distance(points[i], points[0]) < Lead; ++i) {
             const Vec3 way = NormalizedSafe(Flat(points[i + 1] - points[i]));
-            if (Dot(way, before) < LeastCosine && NeighbourOf(end.Node())) return points[i];
+            if (Dot(way, before) < LeastCosineBehindEnd && NeighbourOf(end.Node())) return points[i];
             before = way;
         }
     }

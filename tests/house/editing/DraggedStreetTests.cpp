@@ -25,6 +25,17 @@ TEST_F(Editing, ASideStreetIsStraightAgainWhenItsJunctionIsDraggedBack) {
     }
 }
 
+TEST_F(Editing, SideStreetsLeaveTheirJunctionStraightHoweverFarThatIsDragged) {
+    for (const float x : {10.0f, 14.0f, 16.0f, 20.0f}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 300);
+        Draw({{-90, 0, 0}, {90, 0, 0}});
+        Draw({{0, 0, -60}, {0, 0, 60}});
+        Drag({0, 0, 0}, {x, 0, 0});
+        EXPECT_TRUE(log.Lines().empty()) << x << ": nobody who waits there stands in the way";
+    }
+}
+
 TEST_F(Editing, AStreetIsNotSwappedForAShorterOneAcrossItWhenItsJunctionIsDragged) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 420);
