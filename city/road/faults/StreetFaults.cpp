@@ -187,13 +187,14 @@ static void WarnOfNoWayOn(const TrafficNode& node) {
 static void WarnOfNoWayIn(const TrafficNode& node) {
     const auto* junction = node.Owner().GetInParents<RoadSegmentCreator>();
     if (!junction || junction->Arms().size() < 3 || !EndOfStreet(node)) return;
-    bool hasWay = false;
+    bool hasWay = false, hasCars = false;
     for (const Ref<TrafficNode>& from : junction->createdTrafficNodes) {
         if (!from) continue;
+        hasCars |= from != &node && from->HasRightLanes();  // else all other streets are one-way, and lead away
         TrafficNodeExtension::IteratePaths(*from, /*external=*/false,
                                            [&](const Path& path) { hasWay |= path.connectedTrafficNode == &node; });
     }
-    if (hasWay) return;
+    if (hasWay || !hasCars) return;
     const Vec3 place = node.Owner().Position();
     Log::Warning("Nobody drives into the street at {:.0f}, {:.0f}: its junction has no way to {}. {}", place.x, place.z,
                  PathInScene(node),
