@@ -118,6 +118,32 @@ static void KeepLinkOfRoad(Component& component, std::string_view field) {
         throw ChangeRefused(fmt::format("{} needs its \"{}\", so that stays as it was.", PathInScene(component), link.Title()));
 }
 
+static TrafficNode* OtherEndOfCorner(const TrafficNode& node) {
+    const std::vector<TrafficNode*> arms = node.Owner().GetInParents<RoadSegmentCreator>()->Arms();
+    return arms.size() == 2 ? arms[arms[0] == &node ? 1 : 0] : nullptr;
+}
+
+// A street between two junctions has one direction all along, also round its corners. So its other nodes follow the given one.
+// Gives the segments of all of them, which still have the old ways.
+static std::vector<RoadSegmentCreator*> GiveDirectionAlong(TrafficNode& node, RoadSegmentCreator& own) {
+    std::vector<RoadSegmentCreator*> segments{&own};
+    for (const bool beginsOutwards : {true, false}) {
+        TrafficNode* from = &node;
+        for (bool isOutwards = beginsOutwards;; isOutwards = !isOutwards) {
+            TrafficNode* next = isOutwards ? NeighbourOf(*from) : OtherEndOfCorner(*from);
+            auto* segment = next ? next->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
+            if (!segment || DrawnEnd::Of(next) || segment->HasParkingPlaces()) break;
+            next->isOneWay = from->isOneWay;
+            next->isEndOfOneWay = from->isOneWay && !from->isEndOfOneWay;
+            next->Resize();
+            if (isOutwards && std::ranges::count(segments, segment) > 0) break;
+            if (isOutwards) segments.push_back(segment);
+            from = next;
+        }
+    }
+    return segments;
+}
+
 void RoadTools::AfterChange(Component& component, std::string_view field) {
     KeepLinkOfRoad(component, field);
     Use(component);
@@ -141,13 +167,21 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
             return SayThatPlacesKeepLanes(*creator);
         }
         const Ref<TrafficNode> neighbour = NeighbourOf(*node);
+        const bool isDrawn = creator && creator->drawnStreet.CustomPath();
+        std::vector<RoadSegmentCreator*> changed{creator};
+        if (hasOtherLanes && !isDrawn && field != "laneCount") {
+            // A street that was one-way at its other end only keeps that direction.
+            if (field == "isOneWay" && neighbour && neighbour->isOneWay) node->isEndOfOneWay = !neighbour->isEndOfOneWay;
+            changed = GiveDirectionAlong(*node, *creator);
+        }
         node->Resize();
         RemovePathsAgainst(*node);
         if (creator) creator->UpdatePaths(*node);
         // Connected again later, its street would give it back the direction that was just changed.
         auto* roads = node->Owner().GetInParents<RoadParent>();
         if (roads && neighbour && !NeighbourOf(*node)) roads->Join(*node, *neighbour);
-        if (hasOtherLanes) AfterLaneChange(*creator, *node, field);
+        if (hasOtherLanes && isDrawn) AfterLaneChange(*creator, *node, field);
+        else if (hasOtherLanes) MakeRoomForLanes(changed);
         else if (field == "lockPathAutoCreation") Connect();
     } else if (auto* path = dynamic_cast<Path*>(&component)) {
         if (field == "connectedLaneIndex") KeepToLanesOfEnd(*path);
@@ -162,18 +196,14 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
     }
 }
 
-void RoadTools::AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& node, std::string_view field) {
-    if (segment.drawnStreet.CustomPath()) {  // all of it has the same lanes
-        segment.laneCount = node.laneCount;
-        segment.drawnStreet.oneWay = node.isOneWay;
-        if (node.isOneWay) segment.shouldRevertDirection = (segment.GetNodeIndex(node) == 0) == node.isEndOfOneWay;
-        if (field == "laneWidth") segment.customLaneWidth = node.laneWidth;
-        if (field == "dividerWidth") segment.dividerWidth = node.dividerWidth;
-        return AfterChange(segment, field == "isOneWay"        ? "oneWay"
-                                    : field == "isEndOfOneWay" ? "shouldRevertDirection"
-                                                               : field);
-    }
-    MakeRoomForLanes(segment);
+// All of a drawn street has the same lanes.
+void RoadTools::AfterLaneChange(RoadSegmentCreator& street, const TrafficNode& node, std::string_view field) {
+    street.laneCount = node.laneCount;
+    street.drawnStreet.oneWay = node.isOneWay;
+    if (node.isOneWay) street.shouldRevertDirection = (street.GetNodeIndex(node) == 0) == node.isEndOfOneWay;
+    if (field == "laneWidth") street.customLaneWidth = node.laneWidth;
+    if (field == "dividerWidth") street.dividerWidth = node.dividerWidth;
+    AfterChange(street, field == "isOneWay" ? "oneWay" : field == "isEndOfOneWay" ? "shouldRevertDirection" : field);
 }
 
 // A ring has the same lanes all round. All of its streets change before anything between them is laid anew, since an end that
@@ -210,18 +240,21 @@ void RoadTools::RebuildOtherWay(const std::vector<RoadSegmentCreator*>& streets)
     });
 }
 
-void RoadTools::MakeRoomForLanes(RoadSegmentCreator& junction) {
-    const TrafficNode* next = junction.FindRoadInTheWay();
-    const auto* street = next ? next->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
-    if (street && street->HasParkingPlaces()) {
+void RoadTools::MakeRoomForLanes(const std::vector<RoadSegmentCreator*>& junctions) {
+    for (const RoadSegmentCreator* junction : junctions) {
+        const TrafficNode* next = junction->FindRoadInTheWay();
+        const auto* street = next ? next->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
+        if (!street || !street->HasParkingPlaces()) continue;
         throw ChangeRefused(
             fmt::format("{} has no room for these lanes: the parking places of {} lie too near. Remove them first.",
-                        PathInScene(junction), PathInScene(*street)));
+                        PathInScene(*junction), PathInScene(*street)));
     }
-    KeepNeighbours({&junction}, [&] {
-        junction.ConvertToCustom();
-        junction.SpreadArms();
-        junction.RebuildJunction();
+    KeepNeighbours(junctions, [&] {
+        for (RoadSegmentCreator* junction : junctions) {
+            junction->ConvertToCustom();
+            junction->SpreadArms();
+            junction->RebuildJunction();
+        }
     });
 }
 

@@ -57,7 +57,7 @@ void MakeRoomForLanes(Creator& junction) {
         return arms;
     };
     const auto before = placesAndWays();
-    View().Tools().MakeRoomForLanes(junction);
+    View().Tools().MakeRoomForLanes({&junction});
     if (placesAndWays() != before) return;
     Log::Information("{} has room for its lanes. To give an arm more of them, pick its blue node and set \"Lane count\".",
                      PathInScene(junction));

@@ -74,9 +74,9 @@ public:
     void Connect();
     void ConnectAndBake();
     // The ends of streets give way to lanes that merge, and to junctions that have grown over them.
-    bool MakeRoomToMerge(RoadParent& roads);              // gives whether there was any to make
-    void Rebuild(RoadSegmentCreator& creator);            // recalculates it, and connects it again if it was connected
-    void MakeRoomForLanes(RoadSegmentCreator& junction);  // which then is a custom one
+    bool MakeRoomToMerge(RoadParent& roads);    // gives whether there was any to make
+    void Rebuild(RoadSegmentCreator& creator);  // recalculates it, and connects it again if it was connected
+    void MakeRoomForLanes(const std::vector<RoadSegmentCreator*>& junctions);  // which then are custom ones
 
 private:
     void Use(Component& tool);
@@ -97,7 +97,7 @@ private:
     void ConnectMoved(Object& segment);
     void LayLostStreets(RoadParent& roads);
     void TurnJunction(RoadSegmentCreator& junction, float degrees);
-    void AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& node, std::string_view field);
+    void AfterLaneChange(RoadSegmentCreator& street, const TrafficNode& node, std::string_view field);
     void RebuildOtherWay(const std::vector<RoadSegmentCreator*>& streets);
     void KeepNeighbours(const std::vector<RoadSegmentCreator*>& segments, const std::function<void()>& work);
     static std::vector<TrafficNode*> StreetEndsBefore(const RoadSegmentCreator& segment);

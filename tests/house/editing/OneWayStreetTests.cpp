@@ -125,6 +125,40 @@ TEST_F(Editing, AJunctionOfAOneWayStreetIsBackOnceTheStreetAcrossIsDrawnAgain) {
     }
 }
 
+TEST_F(Editing, AStreetBetweenTwoJunctionsIsOneWayAllAlongWhicheverNodeIsSwitched) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 480);
+    const auto expectDirection = [&](const std::vector<TrafficNode*>& street, bool isOneWay, const char* when) {
+        for (size_t i = 0; i < street.size(); ++i) {
+            EXPECT_EQ(street[i]->isOneWay, isOneWay) << i << when;
+            if (i == 0) continue;
+            EXPECT_EQ(street[i]->isEndOfOneWay, isOneWay && !street[i - 1]->isEndOfOneWay) << i << when;
+            EXPECT_TRUE(i % 2 == 0 || NeighbourOf(*street[i]) == street[i - 1]) << i << when;
+        }
+    };
+    log.Clear();
+    const std::vector<RoadSegmentCreator*> segments = stage->FindAll<RoadSegmentCreator>();
+    for (RoadSegmentCreator* junction : {segments[4], segments[1]}) {
+        for (TrafficNode* arm : junction->Arms()) {
+            std::vector<TrafficNode*> street{arm, NeighbourOf(*arm)};
+            const auto arms = [&] { return street.back()->Owner().GetInParents<RoadSegmentCreator>()->Arms(); };
+            while (arms().size() == 2) {
+                street.push_back(arms()[arms()[0] == street.back()]);
+                street.push_back(NeighbourOf(*street.back()));
+            }
+            const auto press = [&](TrafficNode* node, const char* field, bool isOneWay) {
+                view->Pick(node);
+                Do(fmt::format("wait 0.1\nclick \"{}\"", field));
+                expectDirection(street, isOneWay, field);
+            };
+            press(street.front(), "Is one way", true);
+            press(street.back(), "Is end of one way", true);
+            press(street[1], "Is one way", false);
+        }
+    }
+    for (const LogLine& line : log.Lines()) ADD_FAILURE() << line.Text;
+}
+
 TEST_F(Editing, AStreetBetweenTwoOthersIsRefusedWhereItsOwnJunctionsLieTooNear) {
     Open("Mine/New");
     Show({0, 0, 0}, 500);
