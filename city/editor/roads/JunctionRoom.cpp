@@ -95,23 +95,37 @@ const TrafficNode* FindCutOff(const std::vector<Ref<TrafficNode>>& cuts) {
     return cut != cuts.end() ? cut->Get() : nullptr;
 }
 
-std::vector<OtherStreet> FindOtherStreets(const RoadSegmentCreator& segment) {
-    std::vector<OtherStreet> streets;
+std::vector<StreetBefore> FindStreetsAround(const RoadSegmentCreator& segment) {
+    std::vector<StreetBefore> streets;
     for (TrafficNode* node : segment.GetStage().FindAll<TrafficNode>()) {
-        TrafficNode* next = NextSegmentFrom(*node);
-        if (next && !node->Owner().IsBelow(segment.Owner()) && !next->Owner().IsBelow(segment.Owner()))
-            streets.push_back({*node, *next});
+        TrafficNode* next = node->Owner().IsBelow(segment.Owner()) ? nullptr : NextSegmentFrom(*node);
+        if (next) streets.push_back({*node, *next, next->Owner().IsBelow(segment.Owner())});
     }
     return streets;
 }
 
-void RefuseAcross(const std::vector<OtherStreet>& streets) {
-    for (const auto& [first, last] : streets) {
-        if (!first || !last || (NeighbourOf(*first) && NeighbourOf(*last))) continue;
-        const Vec3 place = (first->Owner().Position() + last->Owner().Position()) / 2.0f;
+static bool DoCross(const StreetBefore& one, const StreetBefore& other) {
+    const auto place = [](const Ref<TrafficNode>& node) { return node->Owner().Position(); };
+    return other.First && other.Last && FindMeeting(place(one.First), place(one.Last), place(other.First), place(other.Last));
+}
+
+// What came along is gone because of a street that it would cross. One that stayed where it was lies in the way itself.
+static const StreetBefore* FindInWay(const StreetBefore& lost, const std::vector<StreetBefore>& streets) {
+    if (!lost.ComesAlong) return &lost;
+    const auto found =
+        std::ranges::find_if(streets, [&](const StreetBefore& other) { return &other != &lost && DoCross(lost, other); });
+    return found != streets.end() ? &*found : nullptr;
+}
+
+void RefuseAcross(const std::vector<StreetBefore>& streets) {
+    for (const StreetBefore& lost : streets) {
+        if (!lost.First || !lost.Last || NeighbourOf(*lost.First)) continue;
+        const StreetBefore* inWay = FindInWay(lost, streets);
+        if (!inWay) continue;
+        const Vec3 place = (inWay->First->Owner().Position() + inWay->Last->Owner().Position()) / 2.0f;
         throw ChangeRefused(
             fmt::format("The street from {} to {} lies in the way at {:.0f}, {:.0f}, so nothing was moved. Drag less far.",
-                        PathInScene(*first), PathInScene(*last), place.x, place.z));
+                        PathInScene(*inWay->First), PathInScene(*inWay->Last), place.x, place.z));
     }
 }
 

@@ -22,13 +22,14 @@ std::vector<Ref<TrafficNode>> FindCuts(const RoadSegmentCreator& segment);
 // also lie over other arms. Null: there is none.
 const TrafficNode* FindCutOff(const std::vector<Ref<TrafficNode>>& cuts);
 
-// What leads from one other segment to the next, as it was before this one was moved.
-struct OtherStreet {
+// From an end of another segment to the next one, as it was before this segment was moved.
+struct StreetBefore {
     Ref<TrafficNode> First, Last;
+    bool ComesAlong;  // with this segment
 };
-std::vector<OtherStreet> FindOtherStreets(const RoadSegmentCreator& segment);
-// Throws ChangeRefused if one of them has lost its middle to a street that came along.
-void RefuseAcross(const std::vector<OtherStreet>& streets);
+std::vector<StreetBefore> FindStreetsAround(const RoadSegmentCreator& segment);
+// Throws ChangeRefused if one of them is gone since a street that came along would cross another one.
+void RefuseAcross(const std::vector<StreetBefore>& streets);
 
 // As RefuseWithoutRoom, after a change by which it may grow. One that had no room before, in a town of an earlier version, can
 // be changed.

@@ -94,7 +94,7 @@ void RoadTools::Move(Object& picked, const Vec3& position) {
     if (auto* node = object.Get<PedestrianNode>()) return MovePedestrianNode(*node, position);
     if (auto* post = object.Get<TrafficLightObject>(); post && creator && creator->lights.MoveLight(*post, position)) return;
     if (creator) std::ranges::move(GiveUpDrafts(object.GetStage()), std::back_inserter(lostDrafts_));
-    if (creator && otherStreets_.empty()) otherStreets_ = FindOtherStreets(*creator);
+    if (creator && streetsAround_.empty()) streetsAround_ = FindStreetsAround(*creator);
     if (auto* node = object.Get<TrafficNode>(); node && creator)
         return MoveAlongStreet(*node, *creator, position) ? void() : MoveArm(*node, *creator, position);
     const Vec3 offset = position - PlaceOf(picked);
@@ -226,9 +226,9 @@ static bool CutStreetBelow(SceneObject& junction) {
 void RoadTools::EndMove(Object& picked) {
     const std::vector<std::string> lostDrafts = std::exchange(lostDrafts_, {});  // a drag that is refused gives them back
     const auto cuts = std::exchange(cuts_, std::nullopt);
-    const std::vector<OtherStreet> otherStreets = std::exchange(otherStreets_, {});
+    const std::vector<StreetBefore> streetsAround = std::exchange(streetsAround_, {});
     LetGo(picked);
-    RefuseAcross(otherStreets);
+    RefuseAcross(streetsAround);
     if (const TrafficNode* cut = cuts ? FindCutOff(*cuts) : nullptr) {
         const Vec3 place = cut->Owner().Position();
         throw ChangeRefused(fmt::format(

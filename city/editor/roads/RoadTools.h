@@ -115,7 +115,7 @@ private:
     DraggedStreets dragged_;
     std::vector<std::string> lostDrafts_;                // by this drag, as lines for its designer
     std::optional<std::vector<Ref<TrafficNode>>> cuts_;  // in the streets of the segment that is being dragged
-    std::vector<OtherStreet> otherStreets_;              // while that is dragged
+    std::vector<StreetBefore> streetsAround_;            // while that is dragged
 };
 
 }  // namespace city

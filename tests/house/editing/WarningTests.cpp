@@ -326,6 +326,10 @@ TEST_F(Editing, OfWhatIsRefusedOnlyTheReasonIsSaid) {
     Drag({0, 0, 124}, {-108, 0, 46});
     EXPECT_TRUE(log.Contains("lies in the way at -124, 62"));
     EXPECT_FALSE(log.Contains("has lost its middle")) << "the street in the west is whole";
+    log.Clear();
+    Drag({124, 0, 0}, {-40, 0, -50});
+    EXPECT_TRUE(log.Contains("lies in the way")) << "of the street from the middle";
+    EXPECT_FALSE(log.Contains("has lost its middle"));
 }
 
 TEST_F(Editing, ADeadEndThatPointsAtACornerIsNoFault) {
