@@ -166,10 +166,11 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
             TakeLaneChangeBack(*node, *creator, field);
             return SayThatPlacesKeepLanes(*creator);
         }
+        // While its old ways are there, the junctions at its ends are still known, and follow.
+        if (hasOtherLanes && creator->drawnStreet.CustomPath()) return AfterLaneChange(*creator, *node, field);
         const Ref<TrafficNode> neighbour = NeighbourOf(*node);
-        const bool isDrawn = creator && creator->drawnStreet.CustomPath();
         std::vector<RoadSegmentCreator*> changed{creator};
-        if (hasOtherLanes && !isDrawn && field != "laneCount") {
+        if (hasOtherLanes && field != "laneCount") {
             // A street that was one-way at its other end only keeps that direction.
             if (field == "isOneWay" && neighbour && neighbour->isOneWay) node->isEndOfOneWay = !neighbour->isEndOfOneWay;
             changed = GiveDirectionAlong(*node, *creator);
@@ -180,8 +181,7 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
         // Connected again later, its street would give it back the direction that was just changed.
         auto* roads = node->Owner().GetInParents<RoadParent>();
         if (roads && neighbour && !NeighbourOf(*node)) roads->Join(*node, *neighbour);
-        if (hasOtherLanes && isDrawn) AfterLaneChange(*creator, *node, field);
-        else if (hasOtherLanes) MakeRoomForLanes(changed);
+        if (hasOtherLanes) MakeRoomForLanes(changed);
         else if (field == "lockPathAutoCreation") Connect();
     } else if (auto* path = dynamic_cast<Path*>(&component)) {
         if (field == "connectedLaneIndex") KeepToLanesOfEnd(*path);

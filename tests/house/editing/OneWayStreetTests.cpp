@@ -159,6 +159,15 @@ TEST_F(Editing, AStreetBetweenTwoJunctionsIsOneWayAllAlongWhicheverNodeIsSwitche
     for (const LogLine& line : log.Lines()) ADD_FAILURE() << line.Text;
 }
 
+TEST_F(Editing, ADrawnStreetThatIsTurnedAtOneOfItsNodesStaysJoined) {
+    const RoadSegmentCreator& street = DrawStreet();
+    for (const char* field : {"Is one way", "Is end of one way"}) {
+        view->Pick(street.TryToGetNode(0));
+        Do(fmt::format("wait 0.1\nclick \"{}\"", field));
+        EXPECT_EQ(OpenEnds(), 0) << field;
+    }
+}
+
 TEST_F(Editing, AStreetBetweenTwoOthersIsRefusedWhereItsOwnJunctionsLieTooNear) {
     Open("Mine/New");
     Show({0, 0, 0}, 500);
