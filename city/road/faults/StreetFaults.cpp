@@ -183,23 +183,31 @@ static void WarnOfNoWayOn(const TrafficNode& node) {
                  place.x, place.z, AdviceOnWayOn(node));
 }
 
-// An arm that was moved far aside lies beyond all the turns that its junction makes.
+// An arm that was moved far aside lies beyond all the turns that its junction makes, and so does a street that leads back
+// beside a one-way one.
 static void WarnOfNoWayIn(const TrafficNode& node) {
+    constexpr float SharpestTurn = -0.4f;  // a cosine
     const auto* junction = node.Owner().GetInParents<RoadSegmentCreator>();
     if (!junction || junction->Arms().size() < 3 || !EndOfStreet(node)) return;
-    bool hasWay = false, hasCars = false;
+    bool hasWay = false, hasCars = false, turnsBack = true;
     for (const Ref<TrafficNode>& from : junction->createdTrafficNodes) {
         if (!from) continue;
-        hasCars |= from != &node && from->HasRightLanes();  // else all other streets are one-way, and lead away
+        if (from != &node && from->HasRightLanes()) {  // else all other streets are one-way, and lead away
+            hasCars = true;
+            turnsBack &= -Dot(from->Owner().Forward(), node.Owner().Forward()) < SharpestTurn;
+        }
         TrafficNodeExtension::IteratePaths(*from, /*external=*/false,
                                            [&](const Path& path) { hasWay |= path.connectedTrafficNode == &node; });
     }
     if (hasWay || !hasCars) return;
     const Vec3 place = node.Owner().Position();
+    std::string_view advice = "Pick the junction, and give it smaller offsets.";
+    if (turnsBack && node.isOneWay) advice = "All would turn back there. Turn the street with \"Should revert direction\".";
+    else if (turnsBack) advice = "All would turn back there. Draw it anew, so that it leaves more in their direction.";
+    else if (junction->IsCustom(/*includeStraight=*/false))
+        advice = "Move that node nearer to the middle, and \"Make paths anew\".";
     Log::Warning("Nobody drives into the street at {:.0f}, {:.0f}: its junction has no way to {}. {}", place.x, place.z,
-                 PathInScene(node),
-                 junction->IsCustom(/*includeStraight=*/false) ? "Move that node nearer to the middle, and \"Make paths anew\"."
-                                                               : "Pick the junction, and give it smaller offsets.");
+                 PathInScene(node), advice);
 }
 
 bool WarnOfBends(const TrafficNode& node) { return WarnOfKink(node) || WarnOfTightBend(node); }
