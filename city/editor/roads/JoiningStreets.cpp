@@ -166,12 +166,13 @@ bool RoadTools::MakeRoomAtEnds(RoadParent& roads, bool withStops) {
     // Beside parking places, a street gives only the metres that the next one can't.
     std::ranges::stable_partition(streets, [](const RoadSegmentCreator* street) { return !street->HasParkingPlaces(); });
     for (RoadSegmentCreator* street : streets) {
+        if (street->drawnStreet.Line().empty()) continue;
         const Ref held = *street;
         std::optional<float> most;
         for (const DrawnEnd& end : DrawnEnd::BothOf(*street)) {
             if (IsStop(&end.Node()) != withStops) continue;
             const Path* line = street->drawnStreet.CustomPath();  // null beside parking places, too
-            TrafficNode* next = line || !street->drawnStreet.Line().empty() ? NeighbourOf(end.Node()) : nullptr;
+            TrafficNode* next = NeighbourOf(end.Node());
             float lack = next ? LackOfRoom(end.Node(), *next) : 0;
             if (lack > 1 && !most) most = MostForEachEnd(*street, Shortest);
             if (lack > 1) lack = std::min(lack, *most);
