@@ -6,6 +6,7 @@
 
 namespace city {
 
+enum class HandleType : int { None, Position, Rotation };
 enum class LineHandleObjectType : int { ParkingLine, ParkingPlace };
 enum class ParkingPositionSnapType : int { Disabled, Custom };
 enum class ParkingRotationSnapType : int { Disabled, RightCorner, Custom };
@@ -22,6 +23,7 @@ struct ParkingLineSettings {
     Vec3 placeSize{2.5f, 1, 5};
     float parkingPlaceStartOffset = 0;
     float parkingPlaceSpacingOffset = 0;  // added to the step between places
+    HandleType parkingLineHandleType = HandleType::Position;
     LineHandleObjectType lineHandleObjectType = LineHandleObjectType::ParkingLine;
     ParkingPositionSnapType positionSnapType = ParkingPositionSnapType::Disabled;
     ParkingRotationSnapType rotationSnapType = ParkingRotationSnapType::RightCorner;

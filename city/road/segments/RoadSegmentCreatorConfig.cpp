@@ -52,6 +52,7 @@ RECORD(ParkingLineSettings) {
     field("placeSize", &ParkingLineSettings::placeSize).Unit("m");
     field("parkingPlaceStartOffset", &ParkingLineSettings::parkingPlaceStartOffset).Unit("m");
     field("parkingPlaceSpacingOffset", &ParkingLineSettings::parkingPlaceSpacingOffset).Unit("m");
+    field("parkingLineHandleType", &ParkingLineSettings::parkingLineHandleType);
     field("lineHandleObjectType", &ParkingLineSettings::lineHandleObjectType);
     field("positionSnapType", &ParkingLineSettings::positionSnapType);
     field("rotationSnapType", &ParkingLineSettings::rotationSnapType);
