@@ -7,8 +7,8 @@
 // The ways that a line finds through the streets of the day.
 namespace city {
 
-bool AreOneStreet(const Path& one,
-                  const Path& other);  // lanes of it in one direction, or ways over a crossing between two arms
+// Lanes of it in one direction, or ways over a crossing between two arms.
+bool AreOneStreet(const Path& one, const Path& other);
 bool IsIn(std::span<Path* const> streets, const Path& path);
 bool AreSideBySide(const Path& one, const Path& other);
 bool IsThroughRoad(const Path& path);
@@ -24,9 +24,8 @@ public:
     // `streets` are those through which a designer leads it.
     explicit LineCourse(const TrafficRoute& route, std::span<Path* const> streets = {});
 
-    LineCourse Forgotten() const;  // for the shortest way, wherever it ran
-    LineCourse Within(
-        std::span<Path* const> way) const;  // through the same streets, in the lanes in which most stops are served
+    LineCourse Forgotten() const;                         // for the shortest way, wherever it ran
+    LineCourse Within(std::span<Path* const> way) const;  // its streets, in the lanes in which most stops are served
     bool IsClosed(const Path& path) const;
     float CostOf(const Path& path) const;                     // as many metres
     std::optional<float> DistanceOf(const Path& path) const;  // metres that the path lies aside. None where it leads elsewhere
