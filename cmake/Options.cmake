@@ -36,7 +36,9 @@ find_package(OpenGL REQUIRED COMPONENTS OpenGL)
 add_library(build_options INTERFACE)
 target_include_directories(build_options INTERFACE ${CMAKE_SOURCE_DIR})
 target_compile_options(build_options INTERFACE
-  -Wall -Wextra -Werror
+  -Wall -Wextra
+  -Wno-maybe-uninitialized  # takes the inside of an empty optional for a value
+  -Wno-psabi  # speaks of other versions of the compiler
   -Wno-subobject-linkage  # takes the sources of a folder for headers
   # Records are often built with a few named fields; the rest keep their defaults.
   -Wno-missing-field-initializers
@@ -45,10 +47,9 @@ target_compile_options(build_options INTERFACE
   -fno-math-errno
   -march=x86-64-v2
   -fpch-preprocess)
-# Newer compilers than that of Debian 12 doubt some sound code, which shall keep nobody from playing.
+# Newer compilers than that of Debian 12 doubt some sound code.
 if(CMAKE_CXX_COMPILER_VERSION VERSION_GREATER_EQUAL 13)
-  target_compile_options(build_options INTERFACE
-    -Wno-error -Wno-array-bounds -Wno-dangling-reference -Wno-maybe-uninitialized)
+  target_compile_options(build_options INTERFACE -Wno-array-bounds -Wno-dangling-reference)
 endif()
 target_compile_definitions(build_options INTERFACE
   GLM_FORCE_XYZW_ONLY GLM_FORCE_EXPLICIT_CTOR
@@ -62,8 +63,7 @@ endif()
 
 if(CITY_SANITIZE)
   target_compile_options(build_options INTERFACE
-    -fsanitize=${CITY_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer
-    -Wno-maybe-uninitialized)  # the compiler can no longer tell
+    -fsanitize=${CITY_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
   target_link_options(build_options INTERFACE -fsanitize=${CITY_SANITIZE})
 endif()
 
