@@ -146,7 +146,6 @@ void RoadTools::Connect() {
         const std::vector<Ref<TrafficNode>> open = OpenEndsOfStreets(*roads);
         connect();
         GiveDirectionToNewArms(open, *roads);
-        BendToNewNeighbours(open, *roads);
         if (LayStreetsThatJoinLanes(*roads)) connect();
         if (MakeRoomToMerge(*roads)) roads->ConnectSegments();  // an end that has moved may see its neighbour now
     }

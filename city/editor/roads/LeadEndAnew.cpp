@@ -76,7 +76,6 @@ private:
             return false;
         };
         return leadOn([&](const CutLine& cut) { return StraightOn(cut, place_, in_, /*least=*/0); }) ||
-               leadOn([&](const CutLine& cut) { return GentleBendOn(cut); }) ||
                leadOn([&](const CutLine& cut) { return BendOn(cut, place_, in_); }) || LeadRoundCorners();
     }
     // An S would come back on itself where the street lies far aside. Then it turns to the line of the arm, and again there.
@@ -100,11 +99,6 @@ private:
         const float length = PathHelper::LengthOf(before_);
         return HasOpenEnd(end_.Street()) ? std::max(length - LeastLeft, length / 2) : length / 2;
     }
-    LineOn GentleBendOn(const CutLine& cut) const {
-        LineOn line = BendOn(cut, place_, in_);
-        return line && !HasCorner(*line) ? line : std::nullopt;
-    }
-
     bool LeadFromPlaces(float toPlaces) {
         constexpr float BesidePlaces = DrawnStreet::RoomBesidePlaces - DrawnStreet::Gap;  // metres
         // Before a bend, the outermost of several lanes moves far aside, and cars turn into the places from it.
@@ -230,14 +224,6 @@ std::vector<Ref<TrafficNode>> OpenEndsOfStreets(const RoadParent& roads) {
     for (TrafficNode* node : roads.Owner().GetAllInChildren<TrafficNode>())
         if (!NeighbourOf(*node) && DrawnEnd::Of(node)) open.emplace_back(node);
     return open;
-}
-
-void BendToNewNeighbours(std::span<const Ref<TrafficNode>> wereOpen, RoadParent& roads) {
-    for (const Ref<TrafficNode>& node : wereOpen) {
-        TrafficNode* next = node ? NeighbourOf(*node) : nullptr;
-        const std::optional<DrawnEnd> end = next ? DrawnEnd::WithoutPlaces(node.Get()) : std::nullopt;
-        if (end && !AreInLine(*next, *node)) BendTo(*next, *end, roads);
-    }
 }
 
 }  // namespace city

@@ -118,18 +118,6 @@ static Vec3 StretchToGive(const TrafficNode& end) {
     return metres > 0 ? Normalized(way) * metres : Zero;
 }
 
-// The first point that was clicked may lie so near an arm that only a sharp bend leads there.
-static void LeaveOutTooNear(std::vector<Vec3>& line, const TrafficNode& end, float first) {
-    constexpr float Near = 30;  // metres
-    const auto radiusTo = [&](const Vec3& next) {
-        const bool isStraight = LiesAhead(end, next) && Distance(next, end.Owner().Position()) > first + StraightLead;
-        return isStraight ? INFINITY : FindCorner(end, next, first).Radius;
-    };
-    const float radius = radiusTo(line.front());
-    const bool isNear = Distance(line.front(), end.Owner().Position()) < Near;
-    if (line.size() > 1 && isNear && radius < TurningRadius && radiusTo(line[1]) > radius) line.erase(line.begin());
-}
-
 void EndAhead(std::vector<Vec3>& line, const TrafficNode& arm, const DrawnStreet& street) {
     constexpr float Shortest = 24, Farthest = 60;  // metres
     const Vec3 place = arm.Owner().Position(), ahead = arm.Owner().Forward(), &end = line.back();
@@ -148,7 +136,6 @@ MovedEnd LeadOn(std::vector<Vec3>& line, TrafficNode& end, const TrafficNode& ow
     if (constexpr float Turned = 0.999f; Dot(WayOnFrom(end), end.Owner().Forward()) < Turned)
         end.Owner().GetInParents<RoadSegmentCreator>()->MoveTrafficNode(end, place, LookRotation(WayOnFrom(end)));
     line.erase(line.begin());
-    LeaveOutTooNear(line, end, gap - Length(room));
     std::vector<Vec3> lead = LeadAway(end, line.front(), gap, Length(room));
     const float given = std::min(gap - Dot(lead.front() - place, end.Owner().Forward()), Length(room));
     if (given > 0.01f) {

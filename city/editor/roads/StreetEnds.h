@@ -86,9 +86,6 @@ void LeadParkedStreetsAnew(const RoadSegmentCreator& junction);
 // The same after a street itself was moved: it bends to the junctions before its ends, which stay where they are.
 void LeadMovedStreetBack(RoadSegmentCreator& street);
 std::vector<Ref<TrafficNode>> OpenEndsOfStreets(const RoadParent& roads);  // that were drawn, before segments are connected
-// Streets without parking places whose open ends have found a neighbour beside their line go on to it. The short way that
-// segments get by themselves has no pavement where it bends.
-void BendToNewNeighbours(std::span<const Ref<TrafficNode>> wereOpen, RoadParent& roads);
 // Before segments are connected: a street that its junctions have pushed together is laid anew between them, and one without
 // any room goes. Otherwise the two arms would see each other, and leave it behind.
 void FitStreetsIntoRoom(RoadSegmentCreator& junction, RoadSegmentPlacer& placer);

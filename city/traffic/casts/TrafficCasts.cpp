@@ -1,7 +1,6 @@
 #include "city/traffic/casts/TrafficCasts.h"
 
 #include "city/traffic/Braking.h"
-#include "city/traffic/wayround/WayRound.h"
 #include "engine/physics/CollisionCategories.h"
 #include "engine/scene/Layers.h"
 
@@ -61,6 +60,7 @@ Sweep::Sweep(const RaycastConfig& config, const PathGraph& graph, const Caster& 
     constexpr float Corners = 0.3f;  // by which those of the car reach out of its lane in a bend
     constexpr float Straight = 0.999f;
     // A way round others may lead close by those who stand.
+    constexpr float RoomBesideWay = 0.25f;
     const float halfWidth = car.Round ? (car.Size.x + RoomBesideWay) / 2 : std::max(config.SideOffset, car.Size.x / 2);
     const float begin = car.Size.z * config.BoundsMultiplier, end = begin + LengthOf(config, car);
     const Vec3 heading = car.At.Forward();

@@ -137,13 +137,9 @@ struct TrafficChangeLaneSystem : System {
     Setting<TrafficChangeLaneConfigReference> laneChange_;
     Setting<TrafficCommonSettingsConfigBlobReference> common_;
     Setting<TrafficObstacleConfigReference> obstacleConfig_;
-    // Frames take turns between the two directions. Else two cars could set out for one gap from both sides, neither seeing
-    // the other.
-    bool isTurnToRight_ = false;
     std::vector<Vec3> onFoot_;  // where characters are, such as the player
 
     void OnUpdate() override {
-        isTurnToRight_ = !isTurnToRight_;
         onFoot_.clear();
         characters_.Each([&](const LocalToWorld& at) { onFoot_.push_back(at.Position); });
         const View usual{*obstacles_->Cars, *graph_, *laneChange_, common_->DefaultLaneSpeed};
@@ -170,9 +166,8 @@ struct TrafficChangeLaneSystem : System {
 
             const Looking looking{car, at, bounds.Size, own, type.TrafficGroup};
             const bool isBlocked =
-                IsBehindHeldLorry(usual, looking) ||
-                (cast && cast->HasObstacle &&
-                 HasStrayCarBetween(looking, at.Position, at.Position + at.Forward() * (Ahead + std::max(cast->Room, 0.0f))));
+                cast && cast->HasObstacle &&
+                HasStrayCarBetween(looking, at.Position, at.Position + at.Forward() * (Ahead + std::max(cast->Room, 0.0f)));
             if (isInCrossing && !isBlocked) return;
             // It turns out on its way there, once it is slow enough: from close behind there may be no way round.
             constexpr float Slow = 5;  // m/s
@@ -180,7 +175,6 @@ struct TrafficChangeLaneSystem : System {
                 changeLane.CheckTimeStamp = now;
                 return;
             }
-            if (IsBehindOneThatBacksUp(usual, looking)) return;
             const View& view = isBlocked ? blocked : usual;
             const std::optional<LaneChange> change = FindChange(view, road, looking, speed.Value, isBlocked);
             if (!change) return;
@@ -190,10 +184,6 @@ struct TrafficChangeLaneSystem : System {
                     changeLane.TargetPathGlobalIndex = change->TargetPath;
                     wantsGap.Switch(true);
                 }
-                return;
-            }
-            if ((SideOf(at, point) > 0) != isTurnToRight_) {
-                changeLane.CheckTimeStamp = now;
                 return;
             }
             if (!HasRoomToTurn(*allCars_->Cars, car, at.Position, bounds.Size, point)) return;
@@ -215,25 +205,6 @@ struct TrafficChangeLaneSystem : System {
     bool HasStrayCarBetween(const Looking& car, const Vec3& from, const Vec3& to) const {
         constexpr float SideSpace = 0.2f;  // metres
         return HasStrayCar(Entities(), *allCars_->Cars, from, to, car.Size.x + 2 * SideSpace);
-    }
-
-    // A long vehicle does not turn out for a car that keeps to no path, so whoever comes behind it is blocked as well.
-    bool IsBehindHeldLorry(const View& view, const Looking& car) const {
-        const CarHashData* self = view.Cars.Find(car.Path, car.Self);
-        const auto ahead = self ? view.Cars.AheadOf(*self, car.Path) : std::span<const CarHashData>();
-        if (ahead.empty() || ahead.back().Length <= view.Config.MaxLength || !HasStopped(ahead.back().Speed)) return false;
-        return Distance(ahead.back().BackwardPoint(), self->ForwardPoint()) < Ahead &&
-               std::ranges::any_of(ahead, [&](const CarHashData& other) {
-                   return Entities().Has<TrafficCustomRaycastTargetTag>(view.Cars.DetailsOf(other).RayObstacleEntity);
-               });
-    }
-
-    // The two would meet where this one turns out.
-    bool IsBehindOneThatBacksUp(const View& view, const Looking& car) const {
-        const CarHashData* self = view.Cars.Find(car.Path, car.Self);
-        const auto ahead = self ? view.Cars.AheadOf(*self, car.Path) : std::span<const CarHashData>();
-        return !ahead.empty() && Distance(ahead.back().BackwardPoint(), self->ForwardPoint()) < Ahead &&
-               (ahead.back().Speed < 0 || Entities().Has<TrafficCustomDestinationComponent>(ahead.back().Entity));
     }
 
     // To a better lane, whether or not there is a gap. None: the car stays.

@@ -15,7 +15,6 @@ struct TrafficCrossroads::Arrival {
 
 // The cars at one crossing. The lists are reused from crossing to crossing.
 struct TrafficCrossroads::Traffic {
-    std::span<const BendAtCrossroad> Bends;
     std::vector<Arrival> Coming;    // too far away to ask yet
     std::vector<Arrival> Waiting;   // ask to enter
     std::vector<Arrival> Passing;   // admitted, or so impatient that no conflicting car is admitted before them

@@ -164,7 +164,6 @@ struct TrafficLightStateSystem : System {
                           speed.Value,
                           own ? own->MinDistanceToNewLight : holdDistance};
             bool isHeld = Obey(shown_, car, light);
-            if (round && !round->MayWait) light.Room = EndlessRoom;
             if (round) isHeld = light.Room <= 0;  // it is led past the nodes of its path
             state.TrafficLightCarState = RangeOf(to);
             state.TrafficState = isHeld ? TrafficState::IsWaitingForGreenLight : TrafficState::Default;

@@ -45,6 +45,9 @@ struct ObstacleResult {
     bool HasObstacle() const { return static_cast<bool>(ObstacleEntity); }
 };
 
+// Whether others have to reckon with a car where it is. One that has only begun to move does not clear the way yet.
+inline bool Stands(const CarHashData& car) { return car.Speed < 0.5f; }  // m/s
+
 // Keeps a car so many metres before something that it doesn't look for itself. Without room it stands for that, unless it
 // stands for another one already.
 void KeepBefore(const ObstacleResult& reason, float room, TrafficObstacleComponent& car);

@@ -161,24 +161,6 @@ TEST(BusesAndPlayers, BackUpOntoThePieceOfStreetBehindThem) {
     EXPECT_EQ(scene.Figures().Overlaps, 0);
 }
 
-// There is no room for a bus to get round it in the turn.
-TEST(BusesAndPlayers, ComeBackToTheirLineWhenACarWasLeftInTheirTurn) {
-    for (const float place : {4.0f, 7.0f}) {  // metres
-        SCOPED_TRACE(place);
-        CityWithBuses scene;
-        EntityManager& entities = scene.Entities();
-        const PathGraph& graph = scene.Graph;
-        const auto crossing = FindOnALine(entities, /*turns=*/true);
-        ASSERT_TRUE(crossing);
-        scene.LeaveCar(graph.GetPositionOnRoad(crossing->Way, place));
-        const PositionOnRoad line = graph.GetPositionOnRoad(crossing->Way, 0);
-        scene.PutAt(scene.Beside(line, 9) - line.Direction * 4.0f);
-        EXPECT_TRUE(scene.ABusComesBackToItsLine());
-        const TrafficFigures& figures = scene.Figures();
-        EXPECT_EQ(figures.Overlaps + figures.RedLightRuns + figures.OffRoad, 0);
-    }
-}
-
 // A bus would stay before the crossing, and all others behind it.
 TEST(BusesAndPlayers, ComeBackToTheirLineWhenACarWasLeftAcrossTheStreet) {
     CityWithBuses scene;
@@ -189,24 +171,6 @@ TEST(BusesAndPlayers, ComeBackToTheirLineWhenACarWasLeftAcrossTheStreet) {
     ASSERT_TRUE(crossing);
     const PositionOnRoad at = graph.GetPositionOnRoad(crossing->Street, 30);
     for (const float left : {0.2f, 5.0f}) scene.LeaveCar(at, {.Aside = -left, .Degrees = 90});
-    scene.PutAt(scene.Beside(at, 11));
-    EXPECT_TRUE(scene.ABusComesBackToItsLine());
-    EXPECT_EQ(scene.Figures().Overlaps, 0);
-}
-
-TEST(BusesAndPlayers, ChangeLanesBehindACarThatWasLeftAndComeBackToTheirLine) {
-    CityWithBuses scene(/*lanes=*/2);
-    EntityManager& entities = scene.Entities();
-    const PathGraph& graph = scene.Graph;
-    int street = -1;
-    Query<const TrafficFixedRouteComponent, On<TrafficTag>, Absent<TrafficRailMovementTag>>(entities).Each(
-        [&](const TrafficFixedRouteComponent& bus) {
-            for (const FixedRouteNodeElement& element : entities.Get<const FixedRouteNodeElement>(bus.RouteEntity))
-                if (street < 0 && graph.GetPathData(element.PathKey).PathLength > 80) street = element.PathKey;
-        });
-    ASSERT_GE(street, 0);
-    const PositionOnRoad at = graph.GetPositionOnRoad(street, 40);
-    scene.LeaveCar(at);
     scene.PutAt(scene.Beside(at, 11));
     EXPECT_TRUE(scene.ABusComesBackToItsLine());
     EXPECT_EQ(scene.Figures().Overlaps, 0);
