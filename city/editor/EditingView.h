@@ -90,6 +90,7 @@ private:
         Vec2 Pixel;
         Vec3 Start, Grabbed;  // the handle, and the point under the pointer at its height
         bool HasMoved = false;
+        Vec3 Target{0, 0, 0};
     };
 
     struct Placing {
@@ -116,6 +117,7 @@ private:
     void Step(std::optional<SceneText> (EditHistory::*step)(const SceneText&), const char* otherwise);
     void UpdatePanels();
     void UseKeys(const Input& input, const PointerRay& pointer);
+    EditHistory::MovedObject PickedObject(float turn = 0) const;
     void Turn(float degrees);
     void Delete();
     void UseFootpathKeys(const Input& input, const PointerRay& pointer);

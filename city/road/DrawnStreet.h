@@ -15,15 +15,6 @@ class RoadSegmentCreator;
 struct ParkedPlace;
 struct StreetBend;
 
-// How a street was drawn that was dragged since, so that it is the same again once it is dragged back.
-struct DraggedCourse {
-    std::vector<Vec3> Drawn;
-    // What the last drag left. With another line than that, the street was changed, and this counts no more.
-    std::vector<Vec3> Now;
-    Vec3 Moved{0, 0, 0};                                 // the street itself
-    Vec3 FirstEndMoved{0, 0, 0}, LastEndMoved{0, 0, 0};  // what lies before its ends
-};
-
 // A street that follows a line between two nodes. Its custom path is that line, the middle of the road, and each lane has a
 // control node for each of that path's. Segments of other kinds have no custom path, and nothing happens to them here.
 class DrawnStreet {
@@ -36,7 +27,6 @@ public:
     int straightRoadSelectedNodeIndex = 0;  // the ends that snap to a surface: 0 both, 1 the first, 2 the second
     bool joinsLanes = false;  // was laid between two roads that differ in their lanes, and follows them until it is changed
     bool customRoadSegmentCreated = false;  // the segment's first temporary path is the line
-    DraggedCourse course;
 
     explicit DrawnStreet(RoadSegmentCreator& segment) : segment_(segment) {}
     DrawnStreet(const DrawnStreet&) = delete;

@@ -1,8 +1,6 @@
 #pragma once
 
-#include "city/road/LostStreet.h"
 #include "city/road/RoadTypes.h"
-#include "city/road/TurnedJunction.h"
 #include "engine/scene/Component.h"
 
 #include <vector>
@@ -28,8 +26,6 @@ public:
     bool connectCrosswalks = false;
     // The scene keeps them, since one that comes back by an undo is not connected again.
     std::vector<MissingStreet> missingStreets;
-    std::vector<LostStreet> lostStreets;  // an undo may lead back to where one was lost
-    TurnedJunction turned;                // or to the middle of a full turn
 
     // Joins every segment to its neighbours. WarnOfTraps says where that was impossible.
     void ConnectSegments();

@@ -1,6 +1,5 @@
 #include "city/editor/roads/DraggedSeam.h"
 
-#include "city/editor/roads/DraggedStreets.h"
 #include "city/editor/roads/RoadTools.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
@@ -39,13 +38,11 @@ std::optional<DraggedSeam> DraggedSeam::Of(RoadSegmentCreator& piece) {
 
 // False where there are only short streets all round.
 bool DraggedSeam::Begin(Object& grabbed, const DrawnEnd& end, const DrawnEnd& next) {
-    grabbed_ = grabbed;
     start_ = PlaceOf(grabbed);
     joints_.emplace_back(end.Node(), next.Node());
     if (!AddSide(sides_[0], end) || !AddSide(sides_[1], next)) return false;
-    StartFromDrawnLines(&grabbed == &end.Node() ? std::vector{end} : std::vector{end, end.Far()});
     for (Side& side : sides_) {
-        side.Line = EndOf(side).Far().Turned(parts_[side.Part].Drawn);
+        side.Line = EndOf(side).Far().Turned(parts_[side.Part].Line);
         MeasureRoom(side);
     }
     along_ = NormalizedSafe(Flat(sides_[1].Line.front() - sides_[0].Line.front()));
@@ -63,56 +60,11 @@ bool DraggedSeam::AddSide(Side& side, DrawnEnd end) {
         side.Part = static_cast<size_t>(known - parts_.begin());
         const std::optional<DrawnEnd> next = NextBehind(end);
         if (isKnown && next) return false;
-        if (!isKnown) parts_.push_back({street, LineBeforeDrags(street.drawnStreet), street.drawnStreet.Line()});
+        if (!isKnown) parts_.push_back({street, street.drawnStreet.Line()});
         if (!next) return true;
         joints_.emplace_back(end.Far().Node(), next->Node());
         end = *next;
     }
-}
-
-Vec3 DraggedSeam::DrawnPlaceOf(const DrawnEnd& end) const {
-    const auto part = std::ranges::find(parts_, &end.Street(), [](const Part& one) { return one.Street.Get(); });
-    return end.IsFirst() ? part->Drawn.front() : part->Drawn.back();
-}
-
-// Otherwise something else was dragged, too, and the lines as they were drawn no longer fit.
-bool DraggedSeam::IsAsDrawnElsewhere() const {
-    constexpr float Same = 0.1f;  // metres
-    const auto isJoint = [&](const TrafficNode& end) {
-        return std::ranges::any_of(joints_, [&](const auto& joint) { return joint.first == &end || joint.second == &end; });
-    };
-    const auto keepsGap = [&](const auto& joint) {
-        const auto& [end, next] = joint;
-        const float gap = Distance(end->Owner().Position(), next->Owner().Position());
-        const Vec3 place = DrawnPlaceOf(*DrawnEnd::Of(end.Get())), placeOfNext = DrawnPlaceOf(*DrawnEnd::Of(next.Get()));
-        return std::abs(Distance(place, placeOfNext) - gap) < Same;
-    };
-    const auto keepsFarEnd = [&](const Side& side) {
-        const DrawnEnd far = EndOf(side).Far();
-        return isJoint(far.Node()) || Distance(DrawnPlaceOf(far), far.Node().Owner().Position()) < Same;
-    };
-    return std::ranges::none_of(parts_, [](const Part& part) { return part.Street->HasParkingPlaces(); }) &&
-           std::ranges::all_of(joints_, keepsGap) && std::ranges::all_of(sides_, keepsFarEnd);
-}
-
-void DraggedSeam::StartFromDrawnLines(const std::vector<DrawnEnd>& grabbed) {
-    if (!IsAsDrawnElsewhere()) {
-        for (Part& part : parts_) part.Drawn = part.Before;
-        return;
-    }
-    for (const DrawnEnd& end : grabbed)
-        start_ += (DrawnPlaceOf(end) - end.Node().Owner().Position()) / static_cast<float>(grabbed.size());
-}
-
-// A way back to the street as it was drawn often leads near its bent line, too.
-bool DraggedSeam::LeadsBack(const Vec3& position) const {
-    constexpr float Same = 0.1f;  // metres
-    const auto metresTo = [&](std::vector<Vec3> Part::*line) {
-        float nearest = INFINITY;
-        for (const Part& part : parts_) nearest = std::min(nearest, PathHelper::DistanceTo(part.*line, position));
-        return nearest;
-    };
-    return metresTo(&Part::Drawn) < metresTo(&Part::Before) - Same;
 }
 
 void DraggedSeam::MeasureRoom(Side& side) const {
@@ -152,14 +104,11 @@ bool DraggedSeam::PushShortStreet(const Vec3& position) {
 
 void DraggedSeam::MoveTo(const Vec3& position) {
     constexpr float Same = 0.05f, Step = 0.1f;  // metres; a part of the way there
-    const auto linesOf = [&](std::vector<Vec3> Part::*line) {
-        std::vector<std::vector<Vec3>> lines;
-        for (const Part& part : parts_) lines.push_back(part.*line);
-        return lines;
-    };
+    std::vector<std::vector<Vec3>> before;
+    for (const Part& part : parts_) before.push_back(part.Line);
     obstacle_.clear();
-    if (staysOnLine_ || (seam_ && seam_->LeadsTo(position) && !LeadsBack(position))) {
-        if (std::exchange(isBent_, false) || std::exchange(hasPushed_, false)) Lay(linesOf(&Part::Before));
+    if (staysOnLine_ || (seam_ && seam_->LeadsTo(position))) {
+        if (std::exchange(isBent_, false) || std::exchange(hasPushed_, false)) Lay(before);
         hasPushed_ = !staysOnLine_ && PushShortStreet(position);
         if (hasPushed_) return;
         seam_->MoveTo(position);
@@ -167,13 +116,13 @@ void DraggedSeam::MoveTo(const Vec3& position) {
         return;
     }
     isBent_ = true;
-    if (Distance(position, start_) < Same) return Lay(linesOf(&Part::Drawn));
+    if (Distance(position, start_) < Same) return Lay(before);
     for (float share = 1; share > Step / 2; share -= Step) {
         const std::optional<Bends> bends = FindBends(Lerp(start_, position, share));
         if (bends) return Lay(LinesWith(*bends));
         obstacle_ = "The streets on either side have no room to bend farther.";
     }
-    Lay(linesOf(&Part::Drawn));
+    Lay(before);
 }
 
 // As near to what was grabbed as cars can follow, so that the rest keeps its course.
@@ -216,7 +165,7 @@ std::vector<std::vector<Vec3>> DraggedSeam::LinesWith(const Bends& bends) const 
     constexpr float Apart = 1;  // metre between two points
     std::vector<std::vector<Vec3>> lines;
     for (const Part& part : parts_) {
-        std::vector<Vec3>& line = lines.emplace_back(part.Drawn);
+        std::vector<Vec3>& line = lines.emplace_back(part.Line);
         for (Vec3& point : line) point = bends.Place + bends.Turn * (point - start_);
     }
     const bool isRing = sides_[0].Part == sides_[1].Part;
@@ -241,16 +190,6 @@ void DraggedSeam::Lay(const std::vector<std::vector<Vec3>>& lines) {
         street.ChangeBesidePlaces([&] { street.SetCustomPath(lines[i]); });
     }
     for (const auto& [end, next] : joints_) end->Owner().GetInParents<RoadParent>()->Join(*end, *next);
-}
-
-void DraggedSeam::Remember() const {
-    for (const Part& part : isBent_ ? parts_ : std::vector<Part>()) {
-        const std::vector<Vec3> now = part.Street->drawnStreet.Line();
-        part.Street->drawnStreet.course = {.Drawn = part.Drawn,
-                                           .Now = now,
-                                           .FirstEndMoved = now.front() - part.Drawn.front(),
-                                           .LastEndMoved = now.back() - part.Drawn.back()};
-    }
 }
 
 }  // namespace city

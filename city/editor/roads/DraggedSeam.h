@@ -14,15 +14,13 @@ public:
     static std::optional<DraggedSeam> At(TrafficNode& end);  // none where no drawn street goes on from that end of another
     static std::optional<DraggedSeam> Of(RoadSegmentCreator& piece);  // a short street, such as that which closes a ring
 
-    bool IsOf(const Object& picked) const { return &picked == grabbed_; }
-    void MoveTo(const Vec3& position);  // as near to it as there is room
-    void Remember() const;              // once it is let go, so that the streets are as they were drawn when it is dragged back
+    void MoveTo(const Vec3& position);                         // as near to it as there is room
     const std::string& Obstacle() const { return obstacle_; }  // why it came no nearer; empty: it is there
 
 private:
     struct Part {
         Ref<RoadSegmentCreator> Street;
-        std::vector<Vec3> Drawn, Before;  // before all drags, and before this one
+        std::vector<Vec3> Line;  // before the drag
     };
     // A long street, which bends. Its line begins at the end that comes along.
     struct Side {
@@ -41,10 +39,6 @@ private:
     bool Begin(Object& grabbed, const DrawnEnd& end, const DrawnEnd& next);
     DrawnEnd EndOf(const Side& side) const;
     bool AddSide(Side& side, DrawnEnd end);
-    void StartFromDrawnLines(const std::vector<DrawnEnd>& grabbed);
-    bool IsAsDrawnElsewhere() const;
-    Vec3 DrawnPlaceOf(const DrawnEnd& end) const;
-    bool LeadsBack(const Vec3& position) const;  // rather than along the street as it is bent now
     bool PushShortStreet(const Vec3& position);  // false: none lies in the way
     void MeasureRoom(Side& side) const;
     std::optional<Bends> FindBends(const Vec3& position) const;
@@ -52,8 +46,7 @@ private:
     std::vector<std::vector<Vec3>> LinesWith(const Bends& bends) const;
     void Lay(const std::vector<std::vector<Vec3>>& lines);  // one for each part
 
-    Ref<Object> grabbed_;
-    Vec3 start_{0, 0, 0}, along_{0, 0, 1};  // where it was drawn, and the direction from the first side to the second
+    Vec3 start_{0, 0, 0}, along_{0, 0, 1};  // of what was grabbed, and the direction from the first side to the second
     std::optional<StreetSeam> seam_;
     bool staysOnLine_ = false, isBent_ = false, hasPushed_ = false;
     std::vector<Part> parts_;

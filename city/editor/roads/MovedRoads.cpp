@@ -87,20 +87,19 @@ Vec3 RoadTools::AlignedWithOthers(const RoadSegment& segment, const Vec3& wanted
 void RoadTools::Move(Object& picked, const Vec3& position) {
     SceneObject& object = ObjectOf(picked);
     RoadSegmentCreator* creator = CreatorOf(picked);
-    if (auto* roads = object.GetInParents<RoadParent>()) roads->turned = {};
     if (creator) creator->drawnStreet.joinsLanes = false;
     if (ParkingLineBuilder* draft = DraftOf(picked)) return draft->MoveLineStartPoint(position);
     if (const auto control = ControlNodeOf(picked)) return MoveControlNode(*control->Line, control->Index, position);
     if (auto* node = object.Get<PedestrianNode>()) return MovePedestrianNode(*node, position);
     if (auto* post = object.Get<TrafficLightObject>(); post && creator && creator->lights.MoveLight(*post, position)) return;
-    if (creator) std::ranges::move(GiveUpDrafts(object.GetStage()), std::back_inserter(lostDrafts_));
-    if (creator && streetsAround_.empty()) streetsAround_ = FindStreetsAround(*creator);
+    if (creator) std::ranges::move(GiveUpDrafts(object.GetStage()), std::back_inserter(drag_.LostDrafts));
+    if (creator && drag_.StreetsAround.empty()) drag_.StreetsAround = FindStreetsAround(*creator);
     if (auto* node = object.Get<TrafficNode>(); node && creator)
         return MoveAlongStreet(*node, *creator, position) ? void() : MoveArm(*node, *creator, position);
     const Vec3 offset = position - PlaceOf(picked);
     if (!creator || &creator->Owner() != &object) return object.SetPosition(object.Position() + offset);
-    if (!movedSeam_ || !movedSeam_->IsOf(*creator)) movedSeam_ = DraggedSeam::Of(*creator);
-    if (movedSeam_) movedSeam_->MoveTo(position);
+    if (!drag_.Seam) drag_.Seam = DraggedSeam::Of(*creator);
+    if (drag_.Seam) drag_.Seam->MoveTo(position);
     else MoveSegment(*creator, offset);
 }
 
@@ -140,17 +139,16 @@ static void MovePieceAlongStreet(RoadSegmentCreator& piece, const Vec3& offset) 
 
 // Where a street goes on as another one, both follow. A stop never leaves its street.
 bool RoadTools::MoveAlongStreet(TrafficNode& node, RoadSegmentCreator& segment, const Vec3& position) {
-    if (!movedSeam_ || !movedSeam_->IsOf(node)) movedSeam_ = DraggedSeam::At(node);
-    if (movedSeam_) movedSeam_->MoveTo(position);
+    if (!drag_.Seam) drag_.Seam = DraggedSeam::At(node);
+    if (drag_.Seam) drag_.Seam->MoveTo(position);
     else if (IsStop(&node) && IsPieceWithStop(segment)) MovePieceAlongStreet(segment, position - node.Owner().Position());
     else return false;
     return true;
 }
 
 void RoadTools::MoveSegment(RoadSegmentCreator& segment, const Vec3& offset) {
-    if (!cuts_) cuts_ = FindCuts(segment);
+    if (!drag_.Cuts) drag_.Cuts = FindCuts(segment);
     const std::vector<TrafficNode*> ends = StreetEndsBefore(segment);
-    dragged_.Move(segment, ends, offset);
     for (const TrafficNode* end : ends) StraightenToJunction(*NeighbourOf(*end));
     MoveWhole(segment, offset);
     std::vector<Vec3> places;
@@ -224,42 +222,21 @@ static bool CutStreetBelow(SceneObject& junction) {
 }
 
 void RoadTools::EndMove(Object& picked) {
-    const std::vector<std::string> lostDrafts = std::exchange(lostDrafts_, {});  // a drag that is refused gives them back
-    const auto cuts = std::exchange(cuts_, std::nullopt);
-    const std::vector<StreetBefore> streetsAround = std::exchange(streetsAround_, {});
+    const Drag drag = std::exchange(drag_, {});
+    if (drag.Seam && !drag.Seam->Obstacle().empty()) Log::Information("{}", drag.Seam->Obstacle());
     LetGo(picked);
-    RefuseAcross(streetsAround);
-    if (const TrafficNode* cut = cuts ? FindCutOff(*cuts) : nullptr) {
+    RefuseAcross(drag.StreetsAround);
+    if (const TrafficNode* cut = drag.Cuts ? FindCutOff(*drag.Cuts) : nullptr) {
         const Vec3 place = cut->Owner().Position();
         throw ChangeRefused(fmt::format(
             "The street has no room to bend before {} at {:.0f}, {:.0f}, so nothing was moved. Drag the junction less far, or that "
             "farther away first.",
             PathInScene(*Ref(cut->Owner().GetInParents<RoadSegmentCreator>())), place.x, place.z));
     }
-    for (const std::string& draft : lostDrafts) Log::Information("{}", draft);
-}
-
-void RoadTools::LayLostStreets(RoadParent& roads) {
-    for (LostStreet& lost : TakeStreetsWithRoom(roads)) {
-        TrafficNode &before = *lost.First, &behind = *lost.Last;
-        RoadSegmentCreator* street = AddStreet(LineBetween(before, behind, DrawnStreet::Gap, DrawnStreet::Gap), nullptr);
-        if (!street) return;
-        street->LaneSettings() = lost.LaneSettings();
-        street->LimitsAndFootpaths() = lost.LimitsAndFootpaths();
-        street->Recalculate();
-        TrafficNode &first = *street->TryToGetNode(0), &last = *street->TryToGetNode(1);
-        roads.Join(before, first);
-        roads.Join(last, behind);
-        lost.Lanes.GiveTo({&before, &first, &last, &behind});
-        dragged_.TakeUp(*street, lost);
-    }
+    for (const std::string& draft : drag.LostDrafts) Log::Information("{}", draft);  // one that is refused gives them back
 }
 
 void RoadTools::LetGo(Object& picked) {
-    if (const auto seam = std::exchange(movedSeam_, std::nullopt)) {
-        seam->Remember();
-        if (!seam->Obstacle().empty()) Log::Information("{}", seam->Obstacle());
-    }
     const RoadSegmentCreator* moved = CreatorOf(picked);
     if (moved && (PartOf<RoadSegment>(picked) || PartOf<TrafficNode>(picked)) && !DraftOf(picked)) RefuseWithoutRoom(*moved);
     if (auto* node = PartOf<TrafficNode>(picked); node && moved) {
@@ -271,20 +248,12 @@ void RoadTools::LetGo(Object& picked) {
     }
     if (!PartOf<RoadSegment>(picked) || DraftOf(picked)) return;
     if (RoadSegmentCreator* creator = CreatorOf(picked)) {
-        const Ref held = *creator;
-        if (auto* roads = creator->Owner().GetInParents<RoadParent>()) LayLostStreets(*roads);
-        dragged_.LeadBack(Placer());
-        if (!held) {
-            Connect();
-            return dragged_.Remember();
-        }
         LeadMovedStreetBack(*creator);
         LeadParkedStreetsAnew(*creator);
         FitStreetsIntoRoom(*creator, Placer());
     }
     if (CutStreetBelow(ObjectOf(picked)) || IsConnected(ObjectOf(picked)) || (moved && moved->drawnStreet.CustomPath()))
         ConnectMoved(picked);
-    dragged_.Remember();
 }
 
 void RoadTools::ConnectMoved(Object& segment) {

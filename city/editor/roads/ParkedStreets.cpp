@@ -12,7 +12,6 @@ namespace city {
 TrafficNode* FinishDraft(ParkingLineBuilder& parking) {
     parking.CreateParkingLine();
     if (parking.parkingBuilderMode) return nullptr;
-    parking.Owner().Get<RoadSegmentCreator>()->drawnStreet.course = {};  // its places stand beside the street as it is now
     RefillCarParks(parking.lineDatas.back());
     return parking.lineDatas.back().LineData.front().Get();
 }

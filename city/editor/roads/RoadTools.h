@@ -1,7 +1,6 @@
 #pragma once
 
 #include "city/editor/roads/DraggedSeam.h"
-#include "city/editor/roads/DraggedStreets.h"
 #include "city/editor/roads/JunctionRoom.h"
 #include "city/road/PointerRay.h"
 #include "city/road/RoadTypes.h"
@@ -42,7 +41,10 @@ class RoadTools {
 public:
     // A placer and a creator of pedestrian nodes that the scene lacks lie below `shelf`, until they are first used.
     RoadTools(Scene& scene, SceneObject& shelf);
-    void WorkOn(Scene& scene) { scene_ = &scene; }  // in place of the one before, which is gone
+    void WorkOn(Scene& scene) {  // in place of the one before, which is gone
+        scene_ = &scene;
+        drag_ = {};
+    }
 
     Stage& GetStage() const { return shelf_.GetStage(); }
     RoadSegmentPlacer& Placer();
@@ -95,7 +97,6 @@ private:
     bool DeleteStop(TrafficNode& node, RoadSegmentCreator& segment);
     void MoveSegment(RoadSegmentCreator& segment, const Vec3& offset);
     void ConnectMoved(Object& segment);
-    void LayLostStreets(RoadParent& roads);
     void TurnJunction(RoadSegmentCreator& junction, float degrees);
     void AfterLaneChange(RoadSegmentCreator& street, const TrafficNode& node, std::string_view field);
     void RebuildOtherWay(const std::vector<RoadSegmentCreator*>& streets);
@@ -111,11 +112,13 @@ private:
     SceneObject& shelf_;
     Ref<RoadSegmentPlacer> placer_;
     Ref<PedestrianNodeCreator> footpaths_;
-    std::optional<DraggedSeam> movedSeam_;
-    DraggedStreets dragged_;
-    std::vector<std::string> lostDrafts_;                // by this drag, as lines for its designer
-    std::optional<std::vector<Ref<TrafficNode>>> cuts_;  // in the streets of the segment that is being dragged
-    std::vector<StreetBefore> streetsAround_;            // while that is dragged
+    struct Drag {
+        std::optional<DraggedSeam> Seam;
+        std::vector<std::string> LostDrafts;                // as lines for its designer
+        std::optional<std::vector<Ref<TrafficNode>>> Cuts;  // in the streets of the segment that is dragged
+        std::vector<StreetBefore> StreetsAround;            // that segment
+    };
+    Drag drag_;  // until EndMove
 };
 
 }  // namespace city

@@ -24,7 +24,11 @@ float RoadTools::TurnStepOf(Object& picked) {
 
 static constexpr float PastArm = 0.7f;  // the cosine between a street and an arm that would lead past it
 
-static bool LooksAlong(const TrafficNode& arm, const Vec3& way) { return Dot(arm.Owner().Forward(), way) > PastArm; }
+struct StreetToTurn {
+    Ref<TrafficNode> End;  // at the next segment
+    Vec3 Way;              // from the junction
+    LaneRules Lanes;       // in that direction
+};
 
 // After a quarter turn, a street goes to the arm that now lies where its own was. After any other one, it goes to the arm that
 // looks at it most.
@@ -133,15 +137,8 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
         for (TrafficNode* arm : junction.Arms()) StraightenToJunction(*arm);
     }
     auto* roads = junction.Owner().GetInParents<RoadParent>();
-    TurnedJunction turned = roads ? std::exchange(roads->turned, {}) : TurnedJunction();
-    if (turned.Junction != &junction) turned = {junction, {}, {}};
     std::vector<StreetToTurn> streets = StreetsBeforeTurn(junction, isQuarter);
-    std::ranges::copy_if(turned.Streets, std::back_inserter(streets),
-                         [&](const StreetToTurn& lost) { return isQuarter && lost.End && !NeighbourOf(*lost.End); });
-    for (const TrafficNode* arm : junction.Arms())
-        if (arm->hasLostStreet) turned.Gaps.push_back(arm->Owner().Forward());
     const std::vector<TrafficNode*> alike = ArmsLikeTheirStreets(junction);
-    if (isQuarter) dragged_.Turn(StreetEndsBefore(junction));
     std::vector<std::vector<Vec3>> shapes;
     for (const Path* lane : LanesBeyond(junction)) shapes.push_back(PathHelper::ControlPoints(*lane));
     std::vector<ArmAndEnd> pairs;
@@ -156,11 +153,7 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
         }
         LeadOnAsStreets(junction, pairs, alike);
     });
-    // What finds no arm stays open, and neither sees another street nor gets one in a gap.
-    for (const StreetToTurn& street : streets) street.End->hasLostStreet = true;
-    for (TrafficNode* arm : junction.Arms())
-        arm->hasLostStreet = std::ranges::any_of(turned.Gaps, [&](const Vec3& way) { return LooksAlong(*arm, way); });
-    dragged_.LeadBack(Placer());
+    for (const StreetToTurn& street : streets) street.End->hasLostStreet = true;  // what finds no arm sees no other street
     for (const auto& [arm, end, lanes] : pairs) {
         ShortenBefore(*arm, *end);  // the arm that lay there was nearer to the middle, beside a narrower street
         if (roads) roads->Join(*arm, *end);
@@ -170,7 +163,6 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
     LeadParkedStreetsAnew(junction);
     LeadStreetsAnew(junction, Placer());  // where they are connected first, their ends give way to lanes that lie aside
     if (!streets.empty()) ConnectMoved(junction);
-    dragged_.Remember();
 
     std::erase_if(streets, [&](const StreetToTurn& street) {
         const auto leadsThere = [&](const TrafficNode* arm) { return NextSegmentFrom(*arm) == street.End.Get(); };
@@ -183,11 +175,6 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
         Log::Warning("Turned so, {} has no arm for its street from {:.0f}, {:.0f}. Turn it again, or draw that anew.",
                      PathInScene(junction), place.x, place.z);
     }
-    std::erase_if(turned.Gaps, [&](const Vec3& way) {
-        return std::ranges::any_of(junction.Arms(), [&](const TrafficNode* arm) { return LooksAlong(*arm, way); });
-    });
-    turned.Streets = std::move(streets);
-    if (roads && !(turned.Streets.empty() && turned.Gaps.empty())) roads->turned = std::move(turned);
 }
 
 // Turned farther, the lanes of a drawn street would change sides before its end.

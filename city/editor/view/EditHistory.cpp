@@ -13,13 +13,19 @@ void EditHistory::Remember(SceneText scene) {
     before_.erase(before_.begin(), before_.end() - static_cast<ptrdiff_t>(kept));
 }
 
-void EditHistory::RememberTurn(TurnedObject before) { before_.back().Turned = std::move(before); }
+void EditHistory::RememberMove(MovedObject before) { before_.back().Moved = std::move(before); }
 
-std::optional<SceneText> EditHistory::FindWith(const TurnedObject& object) const {
-    constexpr float Alike = 0.99999f;  // the cosine of half an angle
-    for (const Version& version : before_ | std::views::reverse) {
-        if (!version.Turned || version.Turned->Path != object.Path) return std::nullopt;
-        if (std::abs(glm::dot(version.Turned->Rotation, object.Rotation)) > Alike) return version.Scene;
+std::optional<SceneText> EditHistory::FindWith(const MovedObject& object) const {
+    constexpr float Near = 2.5f, ShareOfDrag = 0.25f,
+                    Exactly = 0.01f;  // metres, or less after a short drag; metres and degrees
+    float turn = object.Turn;
+    std::optional<float> reach;
+    for (const auto& [scene, bytes, moved] : before_ | std::views::reverse) {
+        if (!moved || moved->Path != object.Path) return std::nullopt;
+        turn += moved->Turn;
+        const float metres = Distance(moved->Position, object.Position);
+        if (!reach) reach = std::min(metres * ShareOfDrag, Near) + Exactly;
+        if (metres < *reach && std::abs(std::remainder(turn, 360.0f)) < Exactly) return scene;
     }
     return std::nullopt;
 }
@@ -34,9 +40,9 @@ std::optional<SceneText> EditHistory::GiveUp() {
     return TakeLast(before_).Scene;
 }
 
-void EditHistory::Add(Versions& versions, SceneText scene, std::optional<TurnedObject> turned) {
+void EditHistory::Add(Versions& versions, SceneText scene, std::optional<MovedObject> moved) {
     const size_t bytes = versions.empty() ? scene.Size() : scene.SizeBeside(versions.back().Scene);
-    versions.push_back({std::move(scene), bytes, std::move(turned)});
+    versions.push_back({std::move(scene), bytes, std::move(moved)});
 }
 
 EditHistory::Version EditHistory::TakeLast(Versions& versions) {
@@ -50,7 +56,7 @@ std::optional<SceneText> EditHistory::Step(Versions& from, Versions& to, const S
     while (!from.empty() && from.back().Scene == now) from.pop_back();  // changes that came to nothing
     if (from.empty()) return std::nullopt;
     Version last = TakeLast(from);
-    Add(to, now, std::move(last.Turned));
+    Add(to, now, std::move(last.Moved));
     return std::move(last.Scene);
 }
 

@@ -666,12 +666,20 @@ void EditingView::GoOnDragging(const Input& input) {
     const std::optional<Vec3> point = camera_->Ray(pixel).AtHeight(drag_->Start.y);
     if (moves && point && picked_ && RoadTools::CanMove(*picked_)) {
         drag_->Pixel = pixel;
-        Edit([&] { tools_->Move(*picked_, tools_->Snapped(*picked_, drag_->Start, *point - drag_->Grabbed)); });
+        drag_->Target = tools_->Snapped(*picked_, drag_->Start, *point - drag_->Grabbed);
+        Edit([&] {
+            if (!drag_->HasMoved && !tools_->Footpaths().tempPedestrianNode) history_.RememberMove(PickedObject());
+            tools_->Move(*picked_, drag_->Target);
+        });
         drag_->HasMoved = true;
     }
     if (input.IsHeld(MouseButton::Left)) return;
-    const bool hasMoved = std::exchange(drag_, std::nullopt)->HasMoved;
-    if (hasMoved && picked_) GoOnWith([&] { tools_->EndMove(*picked_); });
+    const Drag drag = *std::exchange(drag_, std::nullopt);
+    if (!drag.HasMoved || !picked_) return;
+    EditHistory::MovedObject dragged = PickedObject();
+    dragged.Position = drag.Target;  // it may have found no way there
+    if (const auto scene = history_.FindWith(dragged)) PutBack(*scene);
+    else GoOnWith([&] { tools_->EndMove(*picked_); });
 }
 
 // Keys.
@@ -697,19 +705,23 @@ void EditingView::UseKeys(const Input& input, const PointerRay& pointer) {
     if (input.WasPressed(Key::Delete)) Edit([&] { Delete(); });
 }
 
-// Streets, lines and whatever else gave way to a turn would not all find back by themselves once it has come round. So the
-// scene is put back as it was.
+EditHistory::MovedObject EditingView::PickedObject(float turn) const {
+    const std::string path = PathInScene(*picked_);  // which begins with the name that the scene was last saved under
+    return {path.substr(path.find('/') + 1), PlaceOf(*picked_), turn};
+}
+
+// Streets, lines and whatever else gave way to what is moved or turned would not all find back by themselves once that lies
+// where it was. So the scene is put back as it was then.
 void EditingView::Turn(float degrees) {
-    const SceneObject& object = ObjectOf(*picked_);
-    const EditHistory::TurnedObject before{PathInScene(object), object.Rotation()};
-    if (const auto scene = history_.FindWith({before.Path, AngleAxis(degrees, Up) * before.Rotation})) {
+    const EditHistory::MovedObject turned = PickedObject(degrees);
+    if (const auto scene = history_.FindWith(turned)) {
         history_.Remember(TextNow());
         PutBack(*scene);
         return Say({});
     }
     const bool isOwnChange = !tools_->Footpaths().tempPedestrianNode;  // or it goes on with the one that began a footpath
     Edit([&] {
-        if (isOwnChange) history_.RememberTurn(before);
+        if (isOwnChange) history_.RememberMove(turned);
         tools_->Turn(*picked_, degrees);
     });
 }

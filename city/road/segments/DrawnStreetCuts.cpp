@@ -76,7 +76,6 @@ bool DrawnStreet::ChangeBesidePlaces(const std::function<void()>& work) {
 
 RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::span<const Vec3> pointsOfOther) {
     joinsLanes = false;
-    course = {};
     TrafficNode* last = segment_.TryToGetNode(1);
     const LaneRules rules(*segment_.TryToGetNode(0), *last);
     const KeptEnd keptLast(*last);

@@ -32,37 +32,6 @@ RECORD(MissingStreet) {
     field("Place", &MissingStreet::Place);
 }
 
-RECORD(LostStreet) {
-    field("First", &LostStreet::First);
-    field("Last", &LostStreet::Last);
-    field("PlaceOfFirst", &LostStreet::PlaceOfFirst);
-    field("PlaceOfLast", &LostStreet::PlaceOfLast);
-    field("Drawn", &LostStreet::Drawn);
-    field("LaneCount", &LostStreet::LaneCount);
-    field("LaneWidth", &LostStreet::LaneWidth);
-    field("DividerWidth", &LostStreet::DividerWidth);
-    field("IsOneWay", &LostStreet::IsOneWay);
-    field("RunsBack", &LostStreet::RunsBack);
-    field("SpeedLimit", &LostStreet::SpeedLimit);
-    field("Priority", &LostStreet::Priority);
-    field("HasFootpaths", &LostStreet::HasFootpaths);
-    field("FootpathOffset", &LostStreet::FootpathOffset);
-    field("Lanes", &LostStreet::Lanes);
-    field("LanesInPlace", &LostStreet::LanesInPlace);
-}
-
-RECORD(StreetToTurn) {
-    field("End", &StreetToTurn::End);
-    field("Way", &StreetToTurn::Way);
-    field("Lanes", &StreetToTurn::Lanes);
-}
-
-RECORD(TurnedJunction) {
-    field("Junction", &TurnedJunction::Junction);
-    field("Streets", &TurnedJunction::Streets);
-    field("Gaps", &TurnedJunction::Gaps);
-}
-
 COMPONENT(RoadParent) {
     field("trafficLightCrossroads", &RoadParent::trafficLightCrossroads);
     field("connectionWaypointOffset", &RoadParent::connectionWaypointOffset).Range(0, 1000).Unit("m");
@@ -72,8 +41,6 @@ COMPONENT(RoadParent) {
     field("pedestrianSubNodeDistance", &RoadParent::pedestrianSubNodeDistance).Range(0, 1000).Unit("m");
     field("connectCrosswalks", &RoadParent::connectCrosswalks);
     field("missingStreets", &RoadParent::missingStreets).Hidden();
-    field("lostStreets", &RoadParent::lostStreets).Hidden();
-    field("turned", &RoadParent::turned).Hidden();
 }
 
 void RoadParent::ConnectSegments() { ConnectSegments(connectionWaypointOffset, multiAngleRaycast, castDistance); }

@@ -11,14 +11,6 @@ RECORD(CustomTurnData) {
     field("LaneRightTurnConnectionCount", &CustomTurnData::LaneRightTurnConnectionCount).Range(0, 10);
 }
 
-RECORD(DraggedCourse) {
-    field("Drawn", &DraggedCourse::Drawn);
-    field("Now", &DraggedCourse::Now);
-    field("Moved", &DraggedCourse::Moved);
-    field("FirstEndMoved", &DraggedCourse::FirstEndMoved);
-    field("LastEndMoved", &DraggedCourse::LastEndMoved);
-}
-
 COMPONENT(RoadSegmentCreator) {
     using T = RoadSegmentCreator;
     const auto isDrawn = [](const T& creator) { return creator.roadSegmentType == RoadSegmentType::CustomStraightRoad; };
@@ -88,7 +80,6 @@ COMPONENT(RoadSegmentCreator) {
     field("customRoadSegmentCreated", &T::drawnStreet, &DrawnStreet::customRoadSegmentCreated).Hidden();
     field("isOnRoundabout", &T::isOnRoundabout).Hidden();
     field("joinsLanes", &T::drawnStreet, &DrawnStreet::joinsLanes).Hidden();
-    field("course", &T::drawnStreet, &DrawnStreet::course).Hidden();
     field("createdLights", &T::lights, &SegmentLights::createdLights).Hidden();
     field("lightBinding", &T::lights, &SegmentLights::lightBinding).Hidden();
     field("tempCustomPaths", &T::tempCustomPaths).Hidden();

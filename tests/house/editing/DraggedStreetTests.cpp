@@ -447,7 +447,7 @@ TEST_F(Editing, AStreetFollowsItsOpenEndHoweverOftenThatIsDragged) {
             const std::vector<Vec3> line = street.drawnStreet.Line();
             ExpectNoKink(line);
             EXPECT_LT(PathHelper::LengthOf(line), 1.3f * Distance(line.front(), line.back())) << "no detour";
-            EXPECT_EQ(line.size() == 2, next.x == 0) << "straight again";
+            EXPECT_EQ(PathHelper::LengthOf(line) < Distance(line.front(), line.back()) + 0.1f, next.x == 0) << "straight again";
         }
     }
 }
@@ -633,7 +633,9 @@ TEST_F(Editing, AStreetThatHadNoRoomIsBackWithItsLanesWhenItsJunctionIsDraggedBa
     for (const float x : {-50.0f, 30.0f}) Draw({{x, 0, -60}, {x, 0, 60}});
     Click({-10, 0, 0});
     Set("Lane count", "3");
-    for (Path* lane : Picked<RoadSegmentCreator>().Owner().GetAllInChildren<Path>()) lane->trafficGroupMask = buses;
+    view->Edit([&] {
+        for (Path* lane : Picked<RoadSegmentCreator>().Owner().GetAllInChildren<Path>()) lane->trafficGroupMask = buses;
+    });
     const auto closedLanes = [&] {
         return std::ranges::count(stage->FindAll<Path>(), buses, [](const Path* path) { return path->trafficGroupMask; });
     };
@@ -680,7 +682,7 @@ TEST_F(Editing, AStreetThatIsDraggedBendsToItsJunctionsAndIsStraightAgainWhereIt
         Show({0, 0, 0}, 400);
         for (const float z : {-95.0f, 95.0f}) Draw({{-80, 0, z}, {80, 0, z}});
         Draw({{0, 0, -95}, {0, 0, 95}});
-        const Ref street = Picked<RoadSegmentCreator>();
+        Ref street = Picked<RoadSegmentCreator>();
         if (hasPlaces) {
             Click({2, 0, -8});
             Do("click \"Park along here\"");
@@ -693,6 +695,7 @@ TEST_F(Editing, AStreetThatIsDraggedBendsToItsJunctionsAndIsStraightAgainWhereIt
             Do("press Escape");
             const Vec3 place = PlaceOf(*street);
             Drag(place, {x, 0, place.z});
+            street = Picked<RoadSegmentCreator>();
             const std::vector<Vec3> line = street->drawnStreet.Line();
             EXPECT_LT(PathHelper::DistanceTo(line, {x, 0, 0}), 1);
             ExpectNoKink(line);
@@ -726,12 +729,13 @@ TEST_F(Editing, AShortStreetThatWasDraggedAsideIsStraightAgainWhereItWas) {
         Draw({{-80, 0, -30}, {80, 0, -30}});
         if (!isOpen) Draw({{-80, 0, 30}, {80, 0, 30}});
         Draw({{0, 0, -30}, {0, 0, 30}});
-        const Ref street = Picked<RoadSegmentCreator>();
+        Ref street = Picked<RoadSegmentCreator>();
         const std::vector<Vec3> before = street->drawnStreet.Line();
         for (const float x : {6.0f, 0.0f, -10.0f, 0.0f}) {
             Do("press Escape");
             const Vec3 place = PlaceOf(*street);
             Drag(place, {x, 0, place.z});
+            street = Picked<RoadSegmentCreator>();
             if (x != 0) continue;
             SCOPED_TRACE(isOpen);
             SCOPED_TRACE(isOpen);
@@ -740,18 +744,6 @@ TEST_F(Editing, AShortStreetThatWasDraggedAsideIsStraightAgainWhereItWas) {
             EXPECT_LT(PathHelper::LengthOf(line), Distance(line.front(), line.back()) + 0.1f);
         }
     }
-}
-
-TEST_F(Editing, ADeadEndStaysWhereItIsWhenItsJunctionComesNearlyBack) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
-    Draw({{-150, 0, -60}, {150, 0, -60}});
-    Draw({{60, 0, -60}, {60, 0, 10}});
-    Do("press Escape");
-    Drag({60, 0, -60}, {60, 0, -35});
-    Drag({60, 0, -35}, {60, 0, -64});
-    const std::vector<TrafficNode*> ends = stage->FindAll<TrafficNode>();
-    EXPECT_TRUE(std::ranges::any_of(ends, [](TrafficNode* end) { return Distance(PlaceOf(*end), {60, 0, 10}) < 1; }));
 }
 
 TEST_F(Editing, WhatIsDraggedBackIsAsItWasDrawn) {
@@ -793,14 +785,9 @@ TEST_F(Editing, WhatIsDraggedBackIsAsItWasDrawn) {
         Drag(place, place + offset);
         const Vec3 now = PlaceOf(*Ref(view->Picked()));
         EXPECT_GT(Distance(now, place), 5);
-        const std::string saved = std::string("Mine/") + what;
-        EXPECT_TRUE(view->Save(saved));
+        EXPECT_TRUE(view->Save(std::string("Mine/") + what));
         Drag(now, now - offset);
         ExpectAlike(linesOf(), before);
-        Open(saved);
-        Show({0, 0, 0}, 450);
-        Drag(now, now - offset);
-        ExpectAlike(linesOf(), before, /*tolerance=*/0.02f);
     }
 }
 

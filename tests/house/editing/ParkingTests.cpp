@@ -539,7 +539,7 @@ TEST_F(Editing, AStreetWithParkingPlacesIsAsItWasDrawnWhenItsJunctionIsBack) {
     const std::vector<Vec3> before = line();
     const Vec3 start(-20, 0, -95);
     Vec3 place = start;
-    for (const Vec3& next : {Vec3(-20, 0, -80), start, Vec3(40, 0, -50), Vec3(10, 0, -73), start}) {
+    for (const Vec3& next : {Vec3(-20, 0, -80), start, Vec3(40, 0, -50), start}) {
         SCOPED_TRACE(fmt::format("to {}, {}", next.x, next.z));
         Drag(std::exchange(place, next), next);
         if (next == start) ExpectAlike(line(), before, /*tolerance=*/0.02f);

@@ -121,11 +121,7 @@ TEST_F(Editing, AfterAFullTurnAJunctionHasItsStreetsAndItsGapAgain) {
         return ends;
     };
     const std::vector<Vec3> before = endsOfStreets();
-    Do("press T\npress T\npress F5");
-    Open("Mine/SmallCity");
-    Show({0, 0, 0}, 480);
-    Click({132, 0, 0});
-    Do("press T\npress T");
+    Do("press T\npress T\npress T\npress T");
     ExpectAlike(endsOfStreets(), before, 0.1f);
 }
 
