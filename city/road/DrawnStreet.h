@@ -44,9 +44,8 @@ public:
     void RoundCustomPath();                                       // corners become bends that vehicles can follow
     void RoundCustomPathAnew();                                   // also its old bends, which may have more room since
     std::vector<Vec3> Rounded(std::span<const Vec3> line) const;  // another line, in the same way
-    std::vector<Vec3> RoundedFor(int lanes, std::span<const Vec3> line) const;  // as if it had so many
-    float LeastRadius() const;                                                  // of a bend, in metres
-    float HalfWidth() const;                   // metres from its middle in which no car may pass beside it
+    float LeastRadius() const;                                    // of a bend, in metres
+    float HalfWidth() const;                                      // metres from its middle in which no car may pass beside it
     float RadiusForLongVehicles() const;       // of a bend, in metres. Where it is less, they do not get round
     std::vector<Vec3> FindSharpBends() const;  // where long vehicles do not get round
     std::vector<Vec3> FindReturns() const;     // where the line comes back to a part of itself. Bends and bridges are none

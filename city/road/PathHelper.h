@@ -40,6 +40,7 @@ float LengthOf(std::span<const Vec3> points);
 float DistanceTo(std::span<const Vec3> points, const Vec3& position);
 float MetresAlong(std::span<const Vec3> points, const Vec3& position);
 Vec3 PointAlong(std::span<const Vec3> points, float metres);
+std::vector<Vec3> PartOf(std::span<const Vec3> line, float from, float to);  // in metres along it
 // A street that is level at its ends would be much steeper between them.
 bool RisesEvenly(std::span<const Vec3> points);  // also where it is level, or falls
 void RiseEvenly(std::span<Vec3> points);

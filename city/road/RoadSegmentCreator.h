@@ -91,6 +91,8 @@ public:
     int turnRoadPriority = -1;
     bool isOnRoundabout = false;  // so its lights went; a designer may switch them on again
 
+    std::vector<Vec3> bendBefore;  // of the drawn street in which it was laid, in its own space. Empty: that was straight
+
     // How nodes and posts are dragged and turned.
     bool autoSnapPosition = true;
     float autoSnapCustomSize = 1;

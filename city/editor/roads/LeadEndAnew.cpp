@@ -76,6 +76,7 @@ private:
             return false;
         };
         return leadOn([&](const CutLine& cut) { return StraightOn(cut, place_, in_, /*least=*/0); }) ||
+               leadOn([&](const CutLine& cut) { return GentleBendOn(cut); }) ||
                leadOn([&](const CutLine& cut) { return BendOn(cut, place_, in_); }) || LeadRoundCorners();
     }
     // An S would come back on itself where the street lies far aside. Then it turns to the line of the arm, and again there.
@@ -98,6 +99,10 @@ private:
         constexpr float LeastLeft = 12;  // metres of a dead end that keep their course; it needs no second bend
         const float length = PathHelper::LengthOf(before_);
         return HasOpenEnd(end_.Street()) ? std::max(length - LeastLeft, length / 2) : length / 2;
+    }
+    LineOn GentleBendOn(const CutLine& cut) const {
+        LineOn line = BendOn(cut, place_, in_);
+        return line && !HasCorner(*line) ? line : std::nullopt;
     }
     bool LeadFromPlaces(float toPlaces) {
         constexpr float BesidePlaces = DrawnStreet::RoomBesidePlaces - DrawnStreet::Gap;  // metres

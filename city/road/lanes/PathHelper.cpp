@@ -222,6 +222,18 @@ Vec3 PathHelper::PointAlong(std::span<const Vec3> line, float metres) {
     return line.back();
 }
 
+std::vector<Vec3> PathHelper::PartOf(std::span<const Vec3> line, float from, float to) {
+    constexpr float Near = 0.1f;  // metres to an end of the part, where it needs no point of the line
+    std::vector<Vec3> part{PointAlong(line, from)};
+    float way = 0;
+    for (size_t i = 1; i < line.size(); ++i) {
+        way += Distance(line[i - 1], line[i]);
+        if (way > from + Near && way < to - Near) part.push_back(line[i]);
+    }
+    part.push_back(PointAlong(line, to));
+    return part;
+}
+
 static std::vector<float> EvenHeights(std::span<const Vec3> points) {
     std::vector<float> heights{0};  // at first, the metres up to each point
     for (size_t i = 1; i < points.size(); ++i) heights.push_back(heights.back() + Length(Flat(points[i] - points[i - 1])));

@@ -185,23 +185,18 @@ void DrawnStreet::RoundCustomPathAnew() {
     RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/false);
 }
 
-// The inner lane and the pavement beside it need room, too. The more lanes move apart, the nearer the inner one comes.
-static float LeastRadiusOf(float halfRoad) {
-    constexpr float Pavement = 2;
-    return halfRoad + std::max(Pavement, halfRoad / 4);
-}
-
-std::vector<Vec3> DrawnStreet::Rounded(std::span<const Vec3> line) const { return RoundedFor(segment_.laneCount, line); }
-
-std::vector<Vec3> DrawnStreet::RoundedFor(int lanes, std::span<const Vec3> line) const {
-    const float share = static_cast<float>(lanes) / static_cast<float>(segment_.laneCount);
-    std::vector<Vec3> rounded =
-        StreetBend::Rounded(line, LeastRadiusOf(segment_.TryToGetNode(0)->CalculatedRouteWidth() * share) + StreetBend::Spare);
+std::vector<Vec3> DrawnStreet::Rounded(std::span<const Vec3> line) const {
+    std::vector<Vec3> rounded = StreetBend::Rounded(line, LeastRadius() + StreetBend::Spare);
     if (PathHelper::RisesEvenly(line)) PathHelper::RiseEvenly(rounded);  // a bend is shorter than the corner was
     return rounded;
 }
 
-float DrawnStreet::LeastRadius() const { return LeastRadiusOf(segment_.TryToGetNode(0)->CalculatedRouteWidth()); }
+// The inner lane and the pavement beside it need room, too. The more lanes move apart, the nearer the inner one comes.
+float DrawnStreet::LeastRadius() const {
+    constexpr float Pavement = 2;
+    const float halfRoad = segment_.TryToGetNode(0)->CalculatedRouteWidth();
+    return halfRoad + std::max(Pavement, halfRoad / 4);
+}
 
 void DrawnStreet::StripNodes() {
     const RoadSegmentCreatorConfig* config = segment_.roadSegmentCreatorConfig.Get();

@@ -79,6 +79,7 @@ COMPONENT(RoadSegmentCreator) {
     field("cornerPedestrianNodesBinding", &T::crosswalks, &SegmentCrosswalks::cornerPedestrianNodesBinding).Hidden();
     field("customRoadSegmentCreated", &T::drawnStreet, &DrawnStreet::customRoadSegmentCreated).Hidden();
     field("isOnRoundabout", &T::isOnRoundabout).Hidden();
+    field("bendBefore", &T::bendBefore).Hidden();
     field("joinsLanes", &T::drawnStreet, &DrawnStreet::joinsLanes).Hidden();
     field("createdLights", &T::lights, &SegmentLights::createdLights).Hidden();
     field("lightBinding", &T::lights, &SegmentLights::lightBinding).Hidden();

@@ -197,7 +197,7 @@ static void MeetAtCorners(StreetCourse& own, std::vector<StreetCourse>& others) 
         for (StreetCourse& other : others) {
             std::optional<StreetBend::Sharpened> corner = StreetBend::WithCornerAt(other.Points, end);
             if (!corner) continue;
-            other.Points = std::move(corner->Line);
+            other.Bent = std::exchange(other.Points, std::move(corner->Line));
             end = corner->Corner;
             break;
         }

@@ -28,6 +28,7 @@ struct StreetCourse {
     bool EndsAtStop = false;  // of a ring, which then can't be open elsewhere
     // Junctions that are only planned yet. The street will end there, and not at its nodes.
     std::optional<Vec3> FirstJunction = {}, LastJunction = {};
+    std::vector<Vec3> Bent = {};  // the points with a bend that they lead round as a corner. Empty: there is none
 };
 
 // A ring without a junction consists of two streets. They become one that stays open somewhere, since no segment is its own

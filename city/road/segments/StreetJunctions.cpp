@@ -328,11 +328,30 @@ JunctionPlan MakeRoomForJunction(Crossing& crossing, const std::vector<StreetCou
     return plan;
 }
 
+// What the junction takes out of a street that bends there. Empty where that is straight, or ends.
+std::vector<Vec3> BendTakenFrom(const CutStreet& street) {
+    if (!street.Before || !street.Behind) return {};
+    const std::vector<Vec3>& whole = street.Whole.Bent.empty() ? street.Whole.Points : street.Whole.Bent;
+    const auto hasMoved = [&](const Vec3& point) { return PathHelper::DistanceTo(whole, point) > 0.01f; };
+    const auto metresKept = [&](auto points) {  // up to the last of these that lies where the street did
+        const auto moved = std::ranges::find_if(points, hasMoved);
+        return PathHelper::MetresAlong(whole, *(moved == points.begin() ? moved : std::prev(moved)));
+    };
+    const float first = metresKept(std::span(street.Before->Plan.Points));
+    const float last = metresKept(std::span(street.Behind->Plan.Points) | std::views::reverse);
+    const std::vector<Vec3> bend = PathHelper::PartOf(whole, first, last);
+    return bend.size() > 2 ? bend : std::vector<Vec3>();
+}
+
 bool LayJunction(Crossing& crossing, const std::vector<StreetCourse>& streets, RoadSegmentPlacer& placer, RoadParent& roads) {
     const std::vector<Arm> arms = MakeRoomForJunction(crossing, streets).Arms;
     RoadSegmentCreator* junction = arms.empty() ? nullptr : placer.AddRoadSegmentCreator(crossing.Place);
     if (!junction) return false;
     BuildCrossing(*junction, arms);
+    for (const CutStreet& street : crossing.Streets) {
+        if (junction->bendBefore.empty()) junction->bendBefore = BendTakenFrom(street);
+    }
+    for (Vec3& point : junction->bendBefore) point = junction->Owner().ToLocal(point);
     const StreetCourse& other = crossing.Streets[1].Whole;
     const LaneRules rules(*other.First, *other.Last);
     ParkedRows rows;

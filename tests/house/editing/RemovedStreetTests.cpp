@@ -318,6 +318,24 @@ TEST_F(Editing, ACornerIsWholeAgainWithoutItsSideStreet) {
     }
 }
 
+TEST_F(Editing, ACornerIsAsWideAgainWithoutItsSideStreetWhateverWasDraggedSince) {
+    for (const Vec3& grabbed : {Vec3(20, 0, -50), Vec3(20, 0, 40)}) {  // the junction, and a street that ends there
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-140, 0, -50}, {20, 0, -50}, {20, 0, 110}});
+        const auto radius = [&] { return TightestRadius(stage->FindFirst<RoadSegmentCreator>()->drawnStreet.Line()); };
+        const float before = radius();
+        Draw({{20, 0, -50}, {90, 0, -100}});
+        Do("press Escape\npress Escape");
+        Drag(grabbed, grabbed + Vec3(20, 0, 0));
+        Do("press Escape");
+        for (RoadSegmentCreator* road : stage->FindAll<RoadSegmentCreator>())
+            if (road->Arms().size() > 2) view->Pick(road);
+        Do("press Delete");
+        EXPECT_GT(radius(), before / 2);
+    }
+}
+
 TEST_F(Editing, ACornerOfARingIsWholeAgainWithoutItsSideStreet) {
     const std::vector<Vec3> block{{-120, 0, -90}, {120, 0, -90}, {120, 0, 90}, {-120, 0, 90}, {-120, 0, -90}};
     const std::vector<Vec3> triangle{{-120, 0, -70}, {120, 0, -70}, {0, 0, 110}, {-120, 0, -70}};
