@@ -163,11 +163,39 @@ void StreetPen::Join(RoadTools& tools, TrafficNode& node) {
         if (!lanes_.AreSet) lanes_ = {node.laneCount, node.isOneWay};
         return;
     }
+    if (points_.size() == 1 && startsAt_) {
+        const float metres = Distance(points_[0], place);
+        if (metres < DrawnStreet::WidestGap && LeadOnTo(tools, node)) return;
+        if (metres < ShortestStretch)
+            return Log::Information("These two lie too near for a street between them. Drag one farther away first.");
+    }
     endsAt_ = node;
     const bool isFixed = points_.size() == 1 && (startsAt_ || startsOnStreet_);
     if (!continues_ && !isFixed) points_.back() = IntoLine(node, points_.back());
     Add(tools, place);
     End(tools);
+}
+
+// Between two ends that lie so near, there is no room for a street. The one that ends there leads on to the other.
+bool StreetPen::LeadOnTo(RoadTools& tools, TrafficNode& node) {
+    for (const auto& [from, to] : {std::pair(startsAt_.Get(), &node), {&node, startsAt_.Get()}}) {
+        const std::optional<DrawnEnd> end = DrawnEnd::WithoutPlaces(from);
+        if (!end || to->Owner().IsBelow(end->Street().Owner())) continue;  // no segment is its own neighbour
+        const std::vector<Vec3> before = end->LineTo();
+        if (!LeadEndAnew(*to, *end)) {
+            end->SetLineTo(before);
+            continue;
+        }
+        auto* roads = from->Owner().GetInParents<RoadParent>();
+        TakeDirection(*to, from);
+        roads->Join(*to, *from);
+        WidenNewArms(tools);
+        tools.MakeRoomToMerge(*roads);
+        tools.Connect();
+        *this = {};
+        return true;
+    }
+    return false;
 }
 
 // The street is closed before anybody asks whether it has room: it may be the last stretch that crosses another one.

@@ -67,6 +67,7 @@ private:
     void JoinEnds(RoadTools& tools);
     void Finish(RoadTools& tools);
     void Join(RoadTools& tools, TrafficNode& node);
+    bool LeadOnTo(RoadTools& tools, TrafficNode& node);
     void Close(RoadTools& tools, const std::vector<Vec3>& ring);
     void Add(RoadTools& tools, const Vec3& point);
     void BeginStreet(RoadTools& tools);

@@ -12,6 +12,25 @@ namespace city {
 namespace {
 
 // Each is named by the junctions that it joins, or would be if one were not gone.
+TEST_F(Editing, AStreetLeadsOnToAJunctionThatLiesTooNearForAnotherStreet) {
+    for (const Vec3& dragged : {Vec3(0, 0, 0), Vec3(4, 0, 0), Vec3(4, 0, 8)}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 300);
+        Draw({{-100, 0, 0}, {100, 0, 0}});
+        Draw({{0, 0, -80}, {0, 0, 80}});
+        Do("press Escape\npress Escape");
+        const Vec3 arm(-12, 0, 0), end(-17, 0, 0);
+        Click(arm);
+        Do("press Delete\npress Escape\npress Escape");
+        if (dragged != Zero) Drag(end, end + dragged);
+        Do("press Escape\nclick \"Draw a street\"");
+        Click(end + dragged);
+        Click({0, 0, 0});
+        EXPECT_EQ(OpenEnds(), 4) << dragged.x << ", " << dragged.z;
+        EXPECT_FALSE(view->Pen().IsDrawing());
+    }
+}
+
 TEST_F(Editing, AStreetGetsAJunctionWhereItCrossesAnotherOne) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 300);
