@@ -36,6 +36,9 @@ public:
     static EditingView* Current();  // null while there is none
     // What a person means by the name of a scene to edit: without a folder, one in content/Scenes.
     static std::string PathOfTyped(std::string_view name);
+    // The same to go on with: of a scene that a command writes, the copy that was saved last. One asks for the scene itself by
+    // its folder.
+    static std::string PathToGoOnWith(std::string_view name);
 
     Scene& Edited() const { return *edited_; }
     const std::string& ScenePath() const { return path_; }

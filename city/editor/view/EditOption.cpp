@@ -16,7 +16,9 @@ public:
         if (!plan.Scene.empty()) throw UsageError("--scene does not apply beside --edit, which names its own");
         const std::string name = options.Text("--edit", "");
         if (name.empty()) throw UsageError("--edit takes the name of a scene");
-        path_ = EditingView::PathOfTyped(name);
+        path_ = EditingView::PathToGoOnWith(name);
+        if (const std::string typed = EditingView::PathOfTyped(name); typed != path_)
+            hint_ = fmt::format("You made {} of {}. For another copy, begin with --edit {}.", path_, typed, typed);
         if (!Scenes::CanBeNamed(path_)) throw UsageError("--edit takes the name of a scene, such as Mine/Town");
         plan.Scene = "the editing view";
         plan.IsEditing = true;
@@ -24,7 +26,9 @@ public:
 
     // Only now, because other parts take a scene that loads before for one that will play.
     void AfterStart() override {
-        if (!path_.empty()) EditingView::Open(Stage::Current(), path_);
+        if (path_.empty()) return;
+        EditingView& view = EditingView::Open(Stage::Current(), path_);
+        if (!hint_.empty()) view.Say(hint_);
     }
 
     void BeforeLoad(const RunPlan& plan) override { canBeRepeated_ = plan.IsScripted && !plan.IsTyped; }
@@ -36,7 +40,7 @@ public:
     }
 
 private:
-    std::string path_;
+    std::string path_, hint_;
     bool canBeRepeated_ = false;
 };
 

@@ -89,6 +89,11 @@ bool AsksToSave(const Input& input) {
 
 std::string NameOf(const std::string& path) { return path.substr(path.rfind('/') + 1); }
 
+// Under which a scene that a command writes is saved.
+std::string OwnCopy(const std::string& path, size_t number) {
+    return fmt::format("Mine/{}{}", NameOf(path), number == 1 ? std::string() : fmt::format(" {}", number));
+}
+
 // Log lines name places by x and z, such as "at 257, -63". Of two, the first one counts.
 std::optional<Vec3> FindPlace(const std::string& text) {
     static const std::regex Named(R"(\b(?:at|to|from) (-?\d+), (-?\d+)\b)");
@@ -154,6 +159,16 @@ std::string EditingView::PathOfTyped(std::string_view name) {
     name = name.substr(first, name.find_last_not_of(Spaces) + 1 - first);
     const std::string path = Scenes::PathOfTyped(name);
     return path.empty() || path.find('/') != path.npos ? path : "Scenes/" + path;
+}
+
+std::string EditingView::PathToGoOnWith(std::string_view name) {
+    const auto fileOf = [](const std::string& path) { return fmt::format("{}/{}.scene", Assets::Root(), path); };
+    const std::string path = PathOfTyped(name);
+    if (name.find('/') != name.npos || !GeneratedBy::Wrote(fileOf(path))) return path;
+    std::vector<std::string> copies;
+    while (Scenes::HasFile(OwnCopy(path, copies.size() + 1))) copies.push_back(OwnCopy(path, copies.size() + 1));
+    const auto timeOf = [&](const std::string& copy) { return std::filesystem::last_write_time(fileOf(copy)); };
+    return copies.empty() ? path : std::ranges::max(copies, {}, timeOf);
 }
 
 void EditingView::Load() {
@@ -385,10 +400,9 @@ EditingView::FileTime EditingView::TimeOfFile(const std::string& path) const {
 
 std::string EditingView::PathToSave() const {
     if (!GeneratedBy::Wrote(FileOf(path_))) return path_;
-    const std::string own = "Mine/" + NameOf(path_);
-    std::string free = own;
-    for (int number = 2; TimeOfFile(free); ++number) free = fmt::format("{} {}", own, number);
-    return free;
+    size_t number = 1;
+    while (TimeOfFile(OwnCopy(path_, number))) ++number;
+    return OwnCopy(path_, number);
 }
 
 bool EditingView::AsksToReplace(const std::string& path) {

@@ -403,7 +403,9 @@ TEST_F(Editing, AGeneratedSceneIsSavedUnderAnotherName) {
         stage.reset();
         Open("Scenes/SmallCity");
         Do(fmt::format("see \"saved as {0}.\"\npress F5\nsee \"Saved {0}.\"", own));
+        EXPECT_EQ(EditingView::PathToGoOnWith("SmallCity"), own);
     }
+    EXPECT_EQ(EditingView::PathToGoOnWith("Scenes/SmallCity"), "Scenes/SmallCity") << "for another copy";
     EXPECT_FALSE(view->Save("Scenes/SmallCity"));
 }
 
