@@ -77,6 +77,7 @@ public:
     // For buttons that write a file of content. One that this view has not written is replaced only by a second press.
     bool MayWrite(const std::string& path);
     void KeepUnsavedChanges();  // beside the scene, when the run ends
+    void KeepEachMinute();      // the same after each frame, since a crash gives no warning
     const KeptWork& Kept() const { return kept_; }
     void OpenKept();  // can be undone
     void DiscardKept();
@@ -161,6 +162,7 @@ private:
     std::vector<std::function<void()>> later_;
 
     KeptWork kept_;
+    double nextKeeping_ = 0;
     SceneText text_, savedText_, textBeforeKept_;
 
     int revision_ = 0, savedRevision_ = 0, comparedRevision_ = 0, shownRevision_ = 0;

@@ -33,6 +33,10 @@ public:
 
     void BeforeLoad(const RunPlan& plan) override { canBeRepeated_ = plan.IsScripted && !plan.IsTyped; }
 
+    void AfterFrame() override {
+        if (EditingView* view = EditingView::Current(); view && !canBeRepeated_) view->KeepEachMinute();
+    }
+
     // A script's file does the same again, unless one of its lines has failed.
     void Finish() override {
         EditingView* view = EditingView::Current();

@@ -494,14 +494,23 @@ void EditingView::Rename(const std::string& name) {
 }
 
 void EditingView::KeepUnsavedChanges() {
-    if (!HasUnsavedChanges()) return;
-    FinishWhatHasRoom();
-    if (!HasUnsavedChanges()) return;
+    if (HasUnsavedChanges()) FinishWhatHasRoom();
+    if (!HasUnsavedChanges()) return kept_.GiveUp();
     const SceneText text = TextOf(*edited_, text_);
-    if (text.IsEmpty() || !kept_.Keep(text.Whole())) return;
+    if (text.IsEmpty() || !kept_.Keep(text) || !kept_.Close()) return;
     savedText_ = text;
     savedRevision_ = revision_;
     Log::Information("{} was not saved. Its changes are kept: open it again to go on with them.", path_);
+}
+
+// While something is in the hand, it waits: a file has no half-drawn streets.
+void EditingView::KeepEachMinute() {
+    constexpr double Minute = 60;
+    const double now = GetStage().Time.Now().UnscaledElapsed;
+    if (now < nextKeeping_ || drag_ || pen_.HasStreet() || tools_->Footpaths().tempPedestrianNode) return;
+    nextKeeping_ = now + Minute;
+    if (!HasUnsavedChanges()) kept_.GiveUp();
+    else if (!TextNow().IsEmpty()) kept_.Keep(TextNow());
 }
 
 void EditingView::OpenKept() {

@@ -6,6 +6,7 @@
 #include <ctime>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 
 namespace city {
 
@@ -55,6 +56,7 @@ std::optional<std::string> KeptWork::OpenNewest() {
         Log::Warning("What was kept beside {} can't be read", file_);
         return std::nullopt;
     }
+    Close();
     opened_ = age;
     return scene;
 }
@@ -64,29 +66,53 @@ void KeptWork::DiscardNewest() {
     if (const auto age = Newest()) fs::remove(FileOf(*age), error);
 }
 
-void KeptWork::DropOpened() {
-    std::error_code error;
-    if (opened_) fs::remove(FileOf(*opened_), error);
-    opened_.reset();
+// The others grow older, up to the first gap.
+void KeptWork::MakeRoom() {
+    int gap = 0;
+    while (gap < MostKept - 1 && fs::exists(FileOf(gap))) ++gap;
+    for (; gap > 0; --gap) fs::rename(FileOf(gap - 1), FileOf(gap));
+    opened_ = 0;
+    isNew_ = true;
 }
 
-bool KeptWork::Keep(const std::string& scene) {
-    for (int age = 0; age < MostKept; ++age)
-        if (TextIn(FileOf(age)) == scene) return true;
+static bool Try(const std::function<void()>& work) {
     try {
-        if (!opened_) {
-            // The others grow older, up to the first gap.
-            int gap = 0;
-            while (gap < MostKept - 1 && fs::exists(FileOf(gap))) ++gap;
-            for (; gap > 0; --gap) fs::rename(FileOf(gap - 1), FileOf(gap));
-            opened_ = 0;
-        }
-        DataFiles::ReplaceAt(FileOf(*opened_), scene);
+        work();
         return true;
     } catch (const std::system_error& error) {
         Log::Error("The changes can't be kept: {}", error.what());
         return false;
     }
+}
+
+bool KeptWork::EndWriting() {
+    return !writing_.valid() || Try([this] { writing_.get(); });
+}
+
+bool KeptWork::Keep(const SceneText& scene) {
+    if (scene == written_) return true;
+    if (!EndWriting() || (!opened_ && !Try([this] { MakeRoom(); }))) return false;
+    written_ = scene;
+    writing_ = std::async(std::launch::async, [file = FileOf(*opened_), scene] { DataFiles::ReplaceAt(file, scene.Whole()); });
+    return true;
+}
+
+bool KeptWork::Close() {
+    opened_.reset();
+    isNew_ = false;
+    written_ = {};
+    return EndWriting();
+}
+
+void KeptWork::DropOpened() {
+    const std::optional<int> age = opened_;
+    Close();
+    std::error_code error;
+    if (age) fs::remove(FileOf(*age), error);
+}
+
+void KeptWork::GiveUp() {
+    if (isNew_) DropOpened();
 }
 
 }  // namespace city

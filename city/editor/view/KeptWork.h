@@ -1,5 +1,9 @@
 #pragma once
 
+#include "city/City.h"
+#include "engine/scene/SceneText.h"
+
+#include <future>
 #include <optional>
 #include <string>
 
@@ -18,16 +22,24 @@ public:
     std::optional<std::string> OpenNewest();               // none, after a log line, when it can't be read
     void DiscardNewest();
 
-    bool Keep(const std::string& scene);  // in place of what is open, which has become this. Only the last few stay
-    void Close() { opened_.reset(); }     // it was not gone on with, and stays
-    void DropOpened();                    // it was saved
+    // In place of what is open, which has become this. Only the last few stay. A thread writes it. False, after a log line,
+    // where there is no room for it.
+    bool Keep(const SceneText& scene);
+    bool Close();       // it was not gone on with, and stays. False, after a log line, if it could not be written
+    void DropOpened();  // it was saved
+    void GiveUp();      // nobody wants what was kept since. What lay there before stays
 
 private:
     std::string FileOf(int age) const;
     std::optional<int> Newest() const;
+    void MakeRoom();
+    bool EndWriting();
 
     std::string file_;
     std::optional<int> opened_;
+    bool isNew_ = false;  // and was not there before
+    SceneText written_;
+    std::future<void> writing_;
 };
 
 }  // namespace city

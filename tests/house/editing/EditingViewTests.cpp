@@ -50,6 +50,7 @@ TEST_F(Editing, ChangesAreGivenUpOnlyByWhoClosesTheWindowTwice) {
     };
     Open("Mine/Town");
     Draw({{-100, 0, 0}, {100, 0, 0}});
+    view->KeepEachMinute();
     EXPECT_FALSE(closes());
     Draw({{-100, 0, 60}, {100, 0, 60}});
     EXPECT_FALSE(closes()) << "nobody has asked about these changes";
@@ -84,6 +85,16 @@ TEST_F(Editing, ChangesThatASignalLeftUnsavedAreOfferedNextTime) {
     Open("Mine/Town");
     EXPECT_EQ(streets(), 2u);
     EXPECT_FALSE(view->Kept().IsThere());
+}
+
+TEST_F(Editing, ACrashLosesOnlyTheLastMinute) {
+    Open("Mine/Town");
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    view->KeepEachMinute();
+    stage.reset();
+    Open("Mine/Town");
+    Do("click \"Open them\"");
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1u);
 }
 
 TEST_F(Editing, ACarThatWasNeverSavedIsNoModel) {
