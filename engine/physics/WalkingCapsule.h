@@ -13,11 +13,6 @@ class WalkingCapsule final : public CapsuleCollider {
 public:
     WalkingCapsule() : CapsuleCollider(/*height=*/2) {}
 
-    float StepHeight() const { return stepHeight_; }
-    void SetStepHeight(float height) { stepHeight_ = height; }
-    float SlopeLimit() const { return slopeLimit_; }  // degrees
-    void SetSlopeLimit(float degrees) { slopeLimit_ = degrees; }
-
     // Moves the object at once. It slides along what is in the way, climbs steps and slopes, and follows the ground down
     // them unless the move goes up. Switched off, it stays where it is.
     void Move(const Vec3& way);

@@ -26,7 +26,6 @@ public:
     // Both bodies are in the same space. Settings that are not numbers join nothing.
     void Join(Body& first, Body* second, const LinkSettings& settings);
     void Leave();
-    bool IsJoined() const { return first_ != nullptr; }
     Body* Other(const Body& body) const { return first_ == &body ? second_ : first_; }
 
 private:

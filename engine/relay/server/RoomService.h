@@ -46,7 +46,6 @@ public:
     MessageServer& Messages() { return line_; }
     void Frame();  // by the peer's uptime
     size_t RoomCount() const { return rooms_.size(); }
-    size_t GuestCount() const { return guests_.size(); }
 
 private:
     struct PassingStates {

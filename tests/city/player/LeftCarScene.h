@@ -57,20 +57,6 @@ public:
         Entities().Remove<PlayerTag>(car);
         return car;
     }
-    struct MiddleOfStreet {
-        int Street;
-        float Along;
-        PositionOnRoad At;
-    };
-    // There, with the player on the pavement.
-    MiddleOfStreet LeaveCarInStreet(const HowLeft& left) {
-        const int street = FindStreet();
-        const float middle = Graph.GetPathData(street).PathLength / 2;
-        const PositionOnRoad at = Graph.GetPositionOnRoad(street, middle);
-        LeaveCar(at, left);
-        PutAt(Beside(at, 14));
-        return {street, middle, at};
-    }
     static Vec3 Beside(const PositionOnRoad& at, float right) { return at.Position + Cross(Up, at.Direction) * right; }
 
     // A driver, so far along the path.
