@@ -50,8 +50,6 @@ public:
     std::vector<Ref<Path>> routes;
     std::vector<RouteChangeLaneTransition> routeChangeLaneTransitions;
     std::vector<Waymark> waymarks;  // in driving order; none on a line that code has laid
-    // All streets on the way that it had before it went round. It takes that again once they are there and lead on.
-    std::vector<Waymark> usualWay;
     // Where it ran before the roads changed. A line that is laid again keeps to it; not saved.
     std::vector<Stretch> course;
     std::vector<Waymark> streetsOnCourse;  // between crossings, but no arms of junctions, which move farther than marks reach
@@ -61,10 +59,9 @@ public:
     bool RanAlong(const Path& path) const;  // before the roads changed
     bool RanIn(const Path& lane) const;     // ... and not in the one beside it
     void MoveWaymarks();                    // after the roads have changed: each goes where its street went
-    bool HasStreetBack() const;             // one lies at a waymark to which it does not lead, or all of its usual way is there
+    bool HasStreetBack() const;             // one lies at a waymark to which it does not lead
     // Of these paths, which were its route before: it comes back when other streets are laid there.
     void MarkLostStreets(std::span<const Ref<Path>> before);
-    bool TakeUsualWay();       // false: it can't yet
     bool AddPath(Path* path);  // false when it is missing, or listed already
     void RemovePath(const Path* path);
     void ClearRoute();
@@ -90,8 +87,6 @@ public:
 
 private:
     std::optional<size_t> FindStreet(const Waymark& mark) const;
-    // In driving order. Where one is gone, another one joins the same two crossings; else there are none.
-    std::vector<Path*> FindUsualStreets() const;
 };
 
 // A line. It keeps its number of vehicles, which go round for ever.

@@ -142,7 +142,6 @@ void LinePen::Click(Path* street, const Vec3& point) {
     if (LayWithRails(*line_, LayLine)) {
         beginsAnew_ = false;
         if (line_->waymarks.size() == 1) line_->Owner().SetPosition(point);
-        line_->usualWay.clear();
         line_->SpreadVehicles();
         line_->ignoreCamera = IsWhollyInView(*line_);
         Log::Information("{}: {:.0f} m, {}{}", line_->Name(), line_->Length(), InStops(StopsOf(*line_)), WhatItMisses(*line_));
@@ -161,7 +160,6 @@ LinesInChange::LinesInChange(const Stage& stage) {
         line->RememberCourse();
         Line& before = before_.emplace_back(*line);
         before.Waymarks = line->waymarks.size();
-        before.WentRound = !line->usualWay.empty();
         if (!line->IsWhole()) continue;
         before.Paths = line->routes;
         before.Length = line->Length();
@@ -176,7 +174,6 @@ LinesInChange::LinesInChange(const Stage& stage) {
 
 // A junction that was put into one of its streets leads it nowhere else.
 bool LinesInChange::Line::GoesRound() const {
-    if (WentRound && Route->usualWay.empty()) return false;  // it has just come back
     return std::ranges::any_of(Route->routes, [&](const Ref<Path>& path) {
         return std::ranges::count(Others, path->Owner().GetInParents<RoadSegment>(), &Ref<const RoadSegment>::Get) &&
                !Route->RanAlong(*path);

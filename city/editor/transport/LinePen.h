@@ -40,7 +40,6 @@ private:
         float Length = 0;
         ptrdiff_t Stops = 0, MissedStops = 0;
         size_t Waymarks = 0;
-        bool WentRound = false;
         std::vector<Ref<const RoadSegment>> Others;  // which it does not use
 
         bool GoesRound() const;  // now

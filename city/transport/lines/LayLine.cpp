@@ -177,62 +177,10 @@ void TrafficRoute::MoveWaymarks() {
 
 bool TrafficRoute::HasStreetBack() const {
     const auto isBack = [&](const Waymark& mark) { return !FindStreet(mark) && PathAt(*this, mark); };
-    return std::ranges::any_of(waymarks, isBack) || !FindUsualStreets().empty();
-}
-
-// Whether a street joins the two crossings at which these end and begin.
-static bool AreJoinedByStreet(Path& before, Path& behind, const LineCourse& course) {
-    return std::ranges::any_of(LanesBeside(before), [&](Path* lane) {
-        const LineWay way = FindWay(*lane, std::array{LanesBeside(behind)}, course);
-        return !way.Paths.empty() && std::ranges::count_if(way.Paths, &Path::EnterOfCrossroad) <= 2;
-    });
-}
-
-std::vector<Path*> TrafficRoute::FindUsualStreets() const {
-    std::vector<Path*> streets;
-    for (const Waymark& mark : usualWay) streets.push_back(PathAt(*this, mark));
-    const auto first = std::ranges::find_if(streets, [](const Path* street) { return street != nullptr; });
-    if (first == streets.end()) return {};
-    std::ranges::rotate(streets, first);
-    const LineCourse course = LineCourse(*this).Forgotten();
-    std::vector<Path*> found;
-    bool isMissing = false;  // what lay between the last one that was found and the next
-    for (Path* street : streets) {
-        if (!street) isMissing = true;
-        else if (isMissing && !AreJoinedByStreet(*found.back(), *street, course)) return {};
-        else if (!IsIn(found, *street)) found.push_back(street), isMissing = false;
-    }
-    return isMissing && !AreJoinedByStreet(*found.back(), *found.front(), course) ? std::vector<Path*>() : found;
-}
-
-bool TrafficRoute::TakeUsualWay() {
-    constexpr float Longest = 1.5f;  // times the direct way from street to street
-    const std::vector<Path*> streets = FindUsualStreets();
-    if (streets.empty()) return false;
-    const auto leadsOn = [&] {
-        float direct = 0, laid = 0;
-        for (size_t i = 0; i < streets.size(); ++i)
-            direct += Distance(streets[i]->EndPosition(), streets[(i + 1) % streets.size()]->StartPosition());
-        for (const Ref<Path>& path : routes)
-            if (!IsIn(streets, *path)) laid += path->GetPathLength();
-        return laid <= Longest * direct;
-    };
-    const auto wayRound = std::tuple(routes, routeChangeLaneTransitions);
-    std::vector<Stretch> courseRound = std::exchange(course, {});  // on which it would turn back to its streets at less cost
-    const bool isBack = LayThroughStreets(*this, streets) && leadsOn();
-    course = std::move(courseRound);
-    if (!isBack) {
-        std::tie(routes, routeChangeLaneTransitions) = wayRound;
-        return false;
-    }
-    usualWay.clear();
-    std::erase_if(waymarks, [&](const Waymark& mark) { return !FindStreet(mark); });  // of streets on the way round
-    if (waymarks.empty()) waymarks.push_back(Waymark::On(*streets[0], streets[0]->GetMiddlePosition()));
-    return true;
+    return std::ranges::any_of(waymarks, isBack);
 }
 
 void TrafficRoute::MarkLostStreets(std::span<const Ref<Path>> before) {
-    if (usualWay.empty()) usualWay = streetsOnCourse;
     for (const Waymark& lost : streetsOnCourse) {
         if (before[*lost.Street] || PathAt(*this, lost)) continue;
         const auto next = std::ranges::find_if(waymarks, [&](const Waymark& mark) { return mark.Street > lost.Street; });
@@ -291,7 +239,6 @@ static std::vector<Path*> StreetsOnCourse(const TrafficRoute& route) {
 
 bool LayLineAnew(TrafficRoute& route) {
     const LogCapture silence;
-    if (route.TakeUsualWay()) return true;
     const std::vector<Path*> wanted = StreetsToServe(route);
     if (!wanted.empty() && LayThroughStreets(route, wanted)) return true;
     std::vector<Path*> streets;

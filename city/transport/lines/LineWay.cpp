@@ -50,12 +50,6 @@ LineCourse::LineCourse(const TrafficRoute& route, std::span<Path* const> streets
       staysInStreets_(!(stretches_.empty() && streets.empty()) && std::ranges::none_of(stretches_, &Stretch::IsTrack) &&
                       std::ranges::none_of(streets, IsForTramsOnly)) {}
 
-LineCourse LineCourse::Forgotten() const {
-    LineCourse course = *this;
-    course.stretches_ = {};
-    return course;
-}
-
 LineCourse LineCourse::Within(std::span<Path* const> way) const {
     LineCourse course = *this;
     course.way_ = way;

@@ -24,7 +24,6 @@ public:
     // `streets` are those through which a designer leads it.
     explicit LineCourse(const TrafficRoute& route, std::span<Path* const> streets = {});
 
-    LineCourse Forgotten() const;                         // for the shortest way, wherever it ran
     LineCourse Within(std::span<Path* const> way) const;  // its streets, in the lanes in which most stops are served
     bool IsClosed(const Path& path) const;
     float CostOf(const Path& path) const;                     // as many metres

@@ -38,7 +38,6 @@ COMPONENT(TrafficRoute) {
     field("routes", &T::routes).Help("In driving order");
     field("routeChangeLaneTransitions", &T::routeChangeLaneTransitions);
     field("waymarks", &T::waymarks).Hidden();
-    field("usualWay", &T::usualWay).Hidden();
 }
 COMPONENT(TrafficPublicRoute) {
     using T = TrafficPublicRoute;
