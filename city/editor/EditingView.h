@@ -129,7 +129,7 @@ private:
     void PlaceOne(Vec2 pixel, const PointerRay& pointer);
     void GoOnDragging(const Input& input);
     void LetGo();
-    void TakeBackFirstStretch();
+    void BeginStreetAnew();
     bool FinishStreet();  // false: it is refused
     void GiveUpStreet();  // for good
     void FinishWhatHasRoom();

@@ -78,7 +78,6 @@ void StreetPen::Begin() {
 void StreetPen::Continue(RoadSegmentCreator& street) {
     Begin();
     continues_ = true;
-    first_ = {.Target = PathInScene(street)};
     if (!FindPlacesWithoutRoom(street).empty()) hadNoRoom_ = PathHelper::ControlPoints(*street.drawnStreet.CustomPath());
     street_ = street;
 }
@@ -88,7 +87,6 @@ RoadSegmentCreator* StreetPen::Street() const { return street_.Get(); }
 void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* target) {
     wasRefused_ = false;
     endsAt_ = nullptr;
-    if (!HasBegun() && !continues_) first_ = {pointer, target ? PathInScene(*target) : ""};
     auto* node = dynamic_cast<TrafficNode*>(target);
     if (const std::vector<Vec3> ring = node ? RingClosedAt(*node) : std::vector<Vec3>(); !ring.empty())
         return Close(tools, ring);
@@ -271,23 +269,6 @@ void StreetPen::TakeBack() {
 
 bool StreetPen::HasChosenLanes() const {
     return lanes_.AreSet || (street_ && (street_->laneCount != lanes_.Count || street_->drawnStreet.oneWay != lanes_.IsOneWay));
-}
-
-StreetPen::FirstClick StreetPen::TakeBackAll() {
-    FirstLanes lanes = lanes_;
-    if (street_) lanes = {street_->laneCount, street_->drawnStreet.oneWay};
-    lanes.AreSet = HasChosenLanes();
-    const bool hasBeenRefused = hasBeenRefused_;
-    FirstClick first = std::move(first_);
-    Begin();
-    if (lanes.AreSet) lanes_ = lanes;
-    hasBeenRefused_ = hasBeenRefused;
-    return first;
-}
-
-void StreetPen::Repeat(RoadTools& tools, const FirstClick& first, Object* target) {
-    if (first.Pointer) Click(tools, *first.Pointer, target);
-    else if (auto* street = dynamic_cast<RoadSegmentCreator*>(target)) Continue(*street);
 }
 
 std::string StreetPen::FindFault(RoadSegmentCreator& street) const {

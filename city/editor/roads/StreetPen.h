@@ -33,16 +33,9 @@ public:
     bool CanTakeBack() const { return HasStreet() && (continues_ ? !before_.empty() : points_.size() > 2); }
     void TakeBack();  // the last point
 
-    // The click, or the street that is continued, from which the pen can begin again in a scene that was put back.
-    struct FirstClick {
-        std::optional<PointerRay> Pointer = {};  // none: a street is continued
-        std::string Target = {};                 // its path in the scene
-    };
     bool HasBegun() const { return isDrawing_ && (start_ || !points_.empty()); }
     // A junction has got an arm for a first stretch whose other end was refused.
     bool HasArmWithoutStretch() const { return !continues_ && points_.size() < 2 && !newArms_.empty(); }
-    FirstClick TakeBackAll();  // but the lanes that somebody chose
-    void Repeat(RoadTools& tools, const FirstClick& first, Object* target);
 
     bool IsDrawing() const { return isDrawing_; }
     bool HasStreet() const { return isDrawing_ && street_; }
@@ -75,8 +68,7 @@ private:
     std::optional<Vec3> Tip(const Vec3& next) const;  // where the next stretch begins; none before the first click
 
     bool isDrawing_ = false, continues_ = false;
-    FirstLanes lanes_;  // that it began with
-    FirstClick first_;
+    FirstLanes lanes_;             // that it began with
     std::vector<Vec3> hadNoRoom_;  // the line that is continued, if it had no room before
     bool wasRefused_ = false, hasBeenRefused_ = false;
     std::vector<Vec3> points_;

@@ -276,7 +276,7 @@ void EditingView::GoOnWith(const std::function<void()>& work) {
         }
         for (const LogLine& line : said) Log::Write(line.Level, line.Text);
         if (pen_.HasArmWithoutStretch()) {
-            TakeBackFirstStretch();
+            BeginStreetAnew();
             return std::string();
         }
         MendParkedStreets(GetStage());
@@ -300,21 +300,16 @@ void EditingView::MendLines(const LinesInChange& lines) {
 // While a street is drawn, its points go one by one.
 void EditingView::Undo() {
     if (pen_.CanTakeBack()) return Change([this] { pen_.TakeBack(); });
-    const bool hasStreet = pen_.HasStreet(), hasBegun = pen_.HasBegun();
-    if (!hasStreet && !hasBegun) return Step(&EditHistory::Undo, "There is nothing to undo.");
-    if (!hasStreet) return static_cast<void>(pen_.TakeBackAll());
-    if (hasBegun) return TakeBackFirstStretch();
-    pen_ = {};  // nothing is left by which a street was continued
-    PutBack(*history_.GiveUp());
+    if (!pen_.HasStreet() && !pen_.HasBegun()) return Step(&EditHistory::Undo, "There is nothing to undo.");
+    BeginStreetAnew();
 }
 
-// With it goes what came with it, such as an arm of a junction. The first point stays.
-void EditingView::TakeBackFirstStretch() {
-    const StreetPen::FirstClick first = pen_.TakeBackAll();
-    PutBack(*history_.GiveUp());
-    Layout();  // lays the hills that the pointer meets
-    Change([&] { pen_.Repeat(*tools_, first, MainPartOf(FindMentioned(*edited_, first.Target))); });
-    Pick(pen_.Street());
+// With its first stretch goes what came with that, such as an arm of a junction.
+void EditingView::BeginStreetAnew() {
+    if (pen_.HasStreet() || pen_.HasArmWithoutStretch()) PutBack(*history_.GiveUp());
+    const StreetPen::FirstLanes lanes = pen_.Lanes();
+    pen_.Begin();
+    pen_.Lanes() = lanes;
 }
 
 // Nothing comes after a street that is drawn, and another version of the scene would be without it.

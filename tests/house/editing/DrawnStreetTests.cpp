@@ -270,47 +270,21 @@ TEST_F(Editing, AWideStreetKeepsItsLanesAtJunctionsThatAreThere) {
     }
 }
 
-TEST_F(Editing, ARefusedStreetOfTwoPointsCanBeLedElsewhere) {
+TEST_F(Editing, ARefusedStreetOfTwoPointsIsTakenBackAsAWhole) {
     Open("Mine/New");
     Show({0, 0, -40}, 400);
     Draw({{-150, 0, 0}, {150, 0, 0}});
     Draw({{0, 0, -40}, {0, 0, 80}});
     Draw({{-150, 0, -120}, {150, 0, -120}});
-    Draw({{60, 0, -120}, {60, 0, -180}});
-    Draw({{-30, 0, -85}, {-30, 0, -55}});
     const size_t before = stage->FindAll<RoadSegment>().size();
-    const Vec3 ground(30, 0, -70), street(-90, 0, -120), junction(60, 0, -120), openEnd(-30, 0, -55);
-    for (const Vec3& start : {ground, street, junction, openEnd}) {
-        SCOPED_TRACE(fmt::format("{}, {}", start.x, start.z));
+    for (const Vec3& start : {Vec3(30, 0, -70), {-90, 0, -120}}) {
         Do("press Escape\nclick \"Draw a street\"");
-        Set("Lane count", "2");
         Click(start);
         Click({start.x < 0 ? -15.0f : 15.0f, 0, 60});
-        Do("press Return\nsee \"no junction fits\"\npress Control Shift Z\npress Control Z");
+        Do("press Return\nsee \"no junction fits\"\npress Control Z");
         EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before);
-        Click({start.x, 0, start.z + 40});
-        Do("press Return");
-        EXPECT_FALSE(view->Pen().IsDrawing());
-        EXPECT_EQ(Picked<RoadSegmentCreator>().laneCount, 2);
-        EXPECT_GT(stage->FindAll<RoadSegment>().size(), before);
-        Do("press Control Z");
-        EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before);
+        EXPECT_TRUE(view->Pen().IsDrawing() && !view->Pen().HasBegun());
     }
-    Do("click \"Draw a street\"");
-    for (const Vec3& point : {ground, Vec3(30, 0, 60)}) Click(point);
-    Do("press Control Z\npress Control Z");
-    Click({100, 0, -70});
-    EXPECT_FALSE(view->Pen().HasStreet()) << "it begins there";
-
-    Do("press Escape");
-    Click({-30, 0, -70});
-    Do("click \"Continue\"");
-    Click({-15, 0, 60});
-    Do("press Return\nsee \"no junction fits\"\npress Control Z");
-    EXPECT_TRUE(view->Pen().HasStreet());
-    Do("press Control Z");
-    EXPECT_FALSE(view->Pen().IsDrawing());
-    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before) << "only the pen was put down";
 }
 
 TEST_F(Editing, AStreetThatLeadsOnThroughARoundedCornerCanEndThere) {
@@ -324,6 +298,7 @@ TEST_F(Editing, AStreetThatLeadsOnThroughARoundedCornerCanEndThere) {
     for (const std::vector<Vec3>& street : streets) {
         Draw(street);
         Do("see \"beside the corner at -150, 0.\"\npress Control Z");
+        Click(street[0]);
         Click(corner);
         Do("press Return");
         EXPECT_FALSE(view->Pen().IsDrawing());
@@ -455,7 +430,6 @@ TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunct
     EXPECT_TRUE(log.Lines().empty()) << "what is wrong with it has been said";
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1);
 
-    Do("click \"Draw a street\"");
     for (const Vec3& point : {Vec3(-50, 0, 60), Vec3(-30, 0, 40), Vec3(-20, 0, -30)}) Click(point);
     Do("press Escape\nsee \"no junction fits\"\npress Escape");
     EXPECT_FALSE(view->Pen().IsDrawing());
