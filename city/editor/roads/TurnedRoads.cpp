@@ -43,29 +43,6 @@ static std::vector<StreetToTurn> StreetsBeforeTurn(const RoadSegmentCreator& jun
     return streets;
 }
 
-// Of all lanes between a junction and the next segments. A designer may have bent some of them by hand.
-static std::vector<Path*> LanesBeyond(const RoadSegmentCreator& junction) {
-    std::vector<Path*> lanes;
-    const auto add = [&](Path& lane) { lanes.push_back(&lane); };
-    for (const TrafficNode* arm : junction.Arms()) {
-        TrafficNodeExtension::IterateExternalPaths(*arm, add);
-        if (const TrafficNode* end = NeighbourOf(*arm)) TrafficNodeExtension::IterateExternalPaths(*end, add);
-    }
-    return lanes;
-}
-
-// Once they are laid anew: where a street leads from the same place to the same place again, it runs as it did.
-static void GiveShapesBack(const std::vector<Path*>& lanes, const std::vector<std::vector<Vec3>>& shapes) {
-    constexpr float Same = 0.1f;  // metres
-    for (Path* lane : lanes) {
-        const auto isOfLane = [&](const std::vector<Vec3>& shape) {
-            return Distance(shape.front(), lane->StartPosition()) + Distance(shape.back(), lane->EndPosition()) < Same;
-        };
-        const auto shape = std::ranges::find_if(shapes, isOfLane);
-        if (shape != shapes.end() && *shape != PathHelper::ControlPoints(*lane)) Reshape(*lane, *shape);
-    }
-}
-
 static auto LanesOf(const TrafficNode& node) { return std::tuple(node.laneCount, node.laneWidth, node.DividerWidth()); }
 
 // Those of a junction that have the lanes of their streets. A designer may have given others lanes of their own, which turn
@@ -139,8 +116,6 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
     auto* roads = junction.Owner().GetInParents<RoadParent>();
     std::vector<StreetToTurn> streets = StreetsBeforeTurn(junction, isQuarter);
     const std::vector<TrafficNode*> alike = ArmsLikeTheirStreets(junction);
-    std::vector<std::vector<Vec3>> shapes;
-    for (const Path* lane : LanesBeyond(junction)) shapes.push_back(PathHelper::ControlPoints(*lane));
     std::vector<ArmAndEnd> pairs;
     ChangeWithRoom(junction, [&] {
         Placer().RotateSegment(*junction.Owner().Get<RoadSegment>(), {0, degrees, 0});
@@ -159,7 +134,6 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
         if (roads) roads->Join(*arm, *end);
         lanes.GiveTo({arm, end});
     }
-    GiveShapesBack(LanesBeyond(junction), shapes);
     LeadParkedStreetsAnew(junction);
     LeadStreetsAnew(junction, Placer());  // where they are connected first, their ends give way to lanes that lie aside
     if (!streets.empty()) ConnectMoved(junction);

@@ -180,19 +180,6 @@ TEST_F(Editing, AStreetThatWasDraggedAsideStaysThereWhateverItsJunctionDoes) {
     }
 }
 
-TEST_F(Editing, ALaneThatWasBentByHandStaysSoWhenItsJunctionIsTurned) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 400);
-    Click({2, 0, 62});
-    const Vec3 node{2, 0, 52}, aside{5, 0, 52};
-    Drag(node, aside);
-    Do("press Escape");
-    Click({0, 0, 0});
-    Do("press T");
-    const auto leadsThere = [&](const Path* lane) { return PathHelper::DistanceTo(lane->WaypointPositions(), aside) < 0.1f; };
-    EXPECT_EQ(std::ranges::count_if(stage->FindAll<Path>(), leadsThere), 1);
-}
-
 TEST_F(Editing, ACrossingOfAWideAndANarrowStreetKeepsBothWhenItIsTurned) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
