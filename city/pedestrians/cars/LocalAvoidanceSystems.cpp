@@ -2,7 +2,6 @@
 #include "city/core/Groups.h"
 #include "city/ground/Outline.h"
 #include "city/pedestrians/LocalAvoidance.h"
-#include "city/pedestrians/fear/Flight.h"
 #include "city/pedestrians/walking/NextNode.h"
 #include "city/vehicles/CarFootprint.h"
 #include "engine/entities/System.h"
@@ -119,14 +118,14 @@ struct LocalAvoidanceObstacleSystem : System {
         // Else they would walk round and round a car that stands on their node, or close to it.
         if (LocalAvoidance::LeadsIntoVehicle(Entities(), destination) ||
             !ObstacleSquare(car, radius).Contains(destination.Value))
-            return FindWay(person, car, from, destination, radius);
+            return FindWay(car, from, destination, radius);
         if (MustBeReached(Entities(), destination.DestinationNode)) return std::nullopt;
         const PhysicsWorld& physics = PhysicsWorld::Of(GetWorld());
         DestinationComponent beside = destination;
         for (const Vec3& place :
              PlacesBeside(LocalAvoidance::Outline(*cars_->Cars, car, radius, *settings_), destination.Value)) {
             beside.Value = place;
-            std::optional<Way> way = FindWay(person, car, from, beside, radius);
+            std::optional<Way> way = FindWay(car, from, beside, radius);
             if (!way) continue;
             const Vec3 last = way->empty() ? from : way->back();
             if (MeetsCar(last, {place}, radius) || LocalAvoidance::MeetsWall(physics, last, {place}, radius)) continue;
@@ -136,18 +135,15 @@ struct LocalAvoidanceObstacleSystem : System {
         return std::nullopt;
     }
 
-    // A car on the pavement may stand close to a house, and another one beside it on the road. Who flees doesn't run round a
-    // car towards the gun.
-    std::optional<Way> FindWay(Entity person, const CarHashEntityComponent& car, const Vec3& from,
-                               const DestinationComponent& to, float radius) const {
-        const ImpactTriggerData* fright = Flight::FrightOf(Entities(), person);
+    // A car on the pavement may stand close to a house, and another one beside it on the road.
+    std::optional<Way> FindWay(const CarHashEntityComponent& car, const Vec3& from, const DestinationComponent& to,
+                               float radius) const {
         const PhysicsWorld& physics = PhysicsWorld::Of(GetWorld());
         const ObstacleLayout outline = LocalAvoidance::Outline(*cars_->Cars, car, radius, *settings_);
         for (Way& way : LocalAvoidance::WaysPast(outline, from, to.Value)) {
             const Vec3 last = way.empty() ? from : way.back();
             const LocalAvoidance::LastLeg leg = LocalAvoidance::LastLegTo(Entities(), to, last, radius);
             if (!MeetsCar(from, way, radius) && !MeetsCar(car, last, leg) &&
-                !(fright && Flight::LeadsTooNear(*fright, from, way)) &&
                 !LocalAvoidance::MeetsWall(physics, from, way, radius) && !LocalAvoidance::MeetsWall(physics, last, {leg.End}))
                 return IsLongWayRound(*config_, from, way, leg.End) ? std::nullopt : std::optional(std::move(way));
         }

@@ -80,13 +80,6 @@ float Flight::ClearanceOf(const ImpactTriggerData& fright, const Vec3& from, con
     return least;
 }
 
-bool Flight::LeadsTooNear(const ImpactTriggerData& fright, const Vec3& from, const std::vector<Vec3>& way) {
-    const float here = DistanceTo(fright, from);
-    Vec3 at = from;
-    return std::ranges::any_of(
-        way, [&](const Vec3& next) { return !IsWideEnough(ClearanceOf(fright, std::exchange(at, next), next), here); });
-}
-
 Entity Flight::WayOn(const EntityManager& entities, const ImpactTriggerData& fright, Entity node, const Vec3& position,
                      uint32_t seed) {
     const auto ways = entities.TryGet<NodeConnectionDataElement>(node);

@@ -13,9 +13,6 @@ const ImpactTriggerData* FrightOf(const EntityManager& entities, Entity person);
 // How near one comes to any of the dangers on a straight way.
 float ClearanceOf(const ImpactTriggerData& fright, const Vec3& from, const Vec3& to);
 
-// Whether somebody who flees would come too near to a danger on his way from point to point, as round a car.
-bool LeadsTooNear(const ImpactTriggerData& fright, const Vec3& from, const std::vector<Vec3>& way);
-
 // For somebody who has reached a node: any neighbour to which one comes no nearer to a danger, else the one with the widest
 // berth. Null: all ways lead too near, and it is better to stay.
 Entity WayOn(const EntityManager& entities, const ImpactTriggerData& fright, Entity node, const Vec3& position, uint32_t seed);

@@ -249,25 +249,8 @@ struct PedestrianNodeConversionSystem : System {
                 LinkToLane(node, scope->GetMainLaneEntities().back().Entity, scope->CrossWalkIndex);
             Entities().Add(node, culling);
         }
-        for (const Entity node : nodes)
-            if (!LeadsAnywhere(node)) Entities().Add<CustomSpawnerTag>(node);
         if (Entities().HasSingle<RoadStatConfig>())
             Entities().EditSingle<RoadStatConfig>().PedestrianNodeTotal = static_cast<int>(nodes.size());
-    }
-
-    // Beside a bend without streets lie a few metres of pavement, where somebody could only walk to and fro for good.
-    bool LeadsAnywhere(Entity start) const {
-        constexpr float Near = 5;  // metres
-        const Vec3 here = Entities().Get<LocalToWorld>(start).Position;
-        std::vector<Entity> reached{start};
-        for (size_t i = 0; i < reached.size(); ++i) {
-            const auto* node = Entities().TryGet<NodeSettingsComponent>(reached[i]);
-            if (!node || node->NodeType != PedestrianNodeType::Default) return true;
-            if (Distance(Entities().Get<LocalToWorld>(reached[i]).Position, here) > Near) return true;
-            for (const NodeConnectionDataElement& way : Entities().TryGet<NodeConnectionDataElement>(reached[i]))
-                if (std::ranges::find(reached, way.ConnectedEntity) == reached.end()) reached.push_back(way.ConnectedEntity);
-        }
-        return false;
     }
 
     void LinkToLane(Entity node, Entity lane, int crosswalkIndex) {

@@ -1,6 +1,5 @@
 #include "city/core/CullComponents.h"
 #include "city/pedestrians/AntistuckUtils.h"
-#include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/pedestrians/PedestrianInteractUtils.h"
 #include "city/vehicles/NavMeshObstacleAuthoring.h"
 #include "engine/navigation/Components.h"
@@ -13,7 +12,6 @@
 
 namespace city {
 
-struct AreaTriggerSystem;
 struct NavMeshObstacleLoader;
 
 namespace {
@@ -94,23 +92,6 @@ TEST(Avoidance, PeopleWalkRoundACarOnTheSideWithoutAWall) {
                 }));
             }
         }
-    }
-}
-
-TEST(Avoidance, WhoFleesGoesRoundACarOnTheSideAwayFromTheGun) {
-    for (const float side : {-1.0f, 1.0f}) {
-        SCOPED_TRACE(side);
-        Way way;
-        way.Config<TriggerConfigReference>(TriggerConfig{.TriggerDataConfigs = {{}, {.ImpactTriggerDuration = 9}}});
-        way.Config<ScaryTriggerConfigReference>(ScaryTriggerConfig{.HasScreamSound = false});
-        way.World.CreateSystem<AreaTriggerSystem>();
-        way.Car({-0.4f * side, 0, 5}, Across);  // the shorter way leads past the gun
-        const Entity person = way.Person(way.From, way.To);
-        AreaTriggerUtils::CreateScaryTrigger(way.World, {4.5f * side, 0, 0});
-        EXPECT_TRUE(way.RunUntil(9, [&] {
-            EXPECT_LT(way.Position(person).x * side, 1);
-            return way.Position(person).z > 9 || testing::Test::HasFailure();
-        }));
     }
 }
 

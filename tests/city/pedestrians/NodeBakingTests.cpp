@@ -85,17 +85,6 @@ TEST_F(NodeBaking, AOneWayWalkwayLeadsNobodyBack) {
     EXPECT_EQ(WaysFrom(20), Ways());
 }
 
-TEST_F(NodeBaking, NobodyAppearsOnAFewMetresOfPavementThatLeadNowhere) {
-    const auto join = [&](float from, float to, Type type) { Node(from).AddConnection(&Node(to, type)); };
-    join(0, 3, Type::Default);
-    join(100, 103, Type::House);
-    join(200, 220, Type::Default);
-    Load();
-
-    for (const float x : {0, 3}) EXPECT_TRUE(entities_.Has<CustomSpawnerTag>(At(x)));
-    for (const float x : {100, 103, 200, 220}) EXPECT_FALSE(entities_.Has<CustomSpawnerTag>(At(x)));
-}
-
 TEST_F(NodeBaking, EachTypeGetsItsPlacesAndTimes) {
     PedestrianNode& street = Node(0);
     street.AddConnection(&Node(1, Type::Idle));
