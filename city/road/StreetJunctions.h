@@ -19,8 +19,6 @@ struct StreetWithoutRoom {
     bool IsOfItself = false;  // beside an earlier part of its own line
 };
 std::vector<StreetWithoutRoom> FindPlacesWithoutRoom(RoadSegmentCreator& street);  // the worst ones first
-// The corner that another street rounds, where the line of this one leads straight on, and lies upon that before or behind it.
-std::optional<Vec3> FindCornerOnWay(RoadSegmentCreator& street, std::span<const Vec3> line);
 
 // Where a drawn street leads over or below another one, with room for trams between them. They get no junction.
 struct Bridge {

@@ -75,42 +75,13 @@ void DraggedSeam::MeasureRoom(Side& side) const {
     if (const auto toPlaces = EndOf(side).MetresToPlaces()) side.Room = std::min(side.Room, *toPlaces - BesidePlaces);
 }
 
-// The other end of a short street that lies ahead gives way, into the long one behind it.
-bool DraggedSeam::PushShortStreet(const Vec3& position) {
-    constexpr float Least = 16;  // metres between two seams
-    const auto& [end, next] = joints_.front();
-    for (const TrafficNode* first : {end.Get(), next.Get()}) {
-        const DrawnEnd piece = *DrawnEnd::Of(first);
-        const std::optional<DrawnEnd> behind = NextBehind(piece);
-        if (!behind) continue;
-        std::vector<Vec3> line = piece.LineFrom();
-        if (first != end) line.insert(line.begin(), end->Owner().Position());
-        const float length = PathHelper::LengthOf(line), between = Least + Distance(line.front(), first->Owner().Position());
-        std::ranges::copy(behind->LineFrom(), std::back_inserter(line));
-        const float ahead = PathHelper::MetresAlong(line, position);
-        const bool isBehind = ahead == 0 || ahead > PathHelper::LengthOf(line) / 2;  // a ring comes back there
-        if (isBehind || ahead + between < length) continue;
-        TrafficNode& last = piece.Far().Node();
-        std::optional<StreetSeam> other = IsStop(&last) || IsStop(&behind->Node()) ? std::nullopt : StreetSeam::At(last);
-        if (!other) return false;
-        other->MoveTo(PathHelper::PointAlong(line, ahead + between));
-        const float room = PathHelper::MetresAlong(line, last.Owner().Position()) - between;
-        if (room > 0) StreetSeam::At(*end)->MoveTo(PathHelper::PointAlong(line, std::min(ahead, room)));
-        if (room < ahead - 1) obstacle_ = other->Obstacle();
-        return true;
-    }
-    return false;
-}
-
 void DraggedSeam::MoveTo(const Vec3& position) {
     constexpr float Same = 0.05f, Step = 0.1f;  // metres; a part of the way there
     std::vector<std::vector<Vec3>> before;
     for (const Part& part : parts_) before.push_back(part.Line);
     obstacle_.clear();
     if (staysOnLine_ || (seam_ && seam_->LeadsTo(position))) {
-        if (std::exchange(isBent_, false) || std::exchange(hasPushed_, false)) Lay(before);
-        hasPushed_ = !staysOnLine_ && PushShortStreet(position);
-        if (hasPushed_) return;
+        if (std::exchange(isBent_, false)) Lay(before);
         seam_->MoveTo(position);
         obstacle_ = seam_->Obstacle();
         return;

@@ -39,7 +39,6 @@ private:
     bool Begin(Object& grabbed, const DrawnEnd& end, const DrawnEnd& next);
     DrawnEnd EndOf(const Side& side) const;
     bool AddSide(Side& side, DrawnEnd end);
-    bool PushShortStreet(const Vec3& position);  // false: none lies in the way
     void MeasureRoom(Side& side) const;
     std::optional<Bends> FindBends(const Vec3& position) const;
     std::optional<Bends> BendWithin(float reach, const Vec3& position) const;
@@ -48,7 +47,7 @@ private:
 
     Vec3 start_{0, 0, 0}, along_{0, 0, 1};  // of what was grabbed, and the direction from the first side to the second
     std::optional<StreetSeam> seam_;
-    bool staysOnLine_ = false, isBent_ = false, hasPushed_ = false;
+    bool staysOnLine_ = false, isBent_ = false;
     std::vector<Part> parts_;
     std::array<Side, 2> sides_;
     std::vector<std::pair<Ref<TrafficNode>, Ref<TrafficNode>>> joints_;

@@ -181,7 +181,6 @@ static bool CutStreetBelow(SceneObject& junction) {
     constexpr float Opposite = -0.95f, Gap = 2.5f, LeastPiece = 15;  // the cosine between two arms; metres
     const std::vector<TrafficNode*> arms = junction.GetAllInChildren<TrafficNode>();
     if (arms.size() < 3 || IsConnected(junction)) return false;
-    std::optional<float> room;  // metres that it needs to an end of either street below it, and lacks
     for (RoadSegmentCreator* street : junction.GetStage().FindAll<RoadSegmentCreator>()) {
         const std::vector<Vec3> points = street->drawnStreet.Line();
         if (points.empty()) continue;
@@ -200,23 +199,14 @@ static bool CutStreetBelow(SceneObject& junction) {
         const float size = Distance(arm.Owner().Position(), junction.Position());
         const bool isAlike = arm.laneCount == street->laneCount && !street->drawnStreet.oneWay;
         const float reach = size + (isAlike ? Gap : RoomToMerge);
-        const bool isNearFirst = Distance(place, points.front()) < Distance(place, points.back());
-        const float toEnd = Distance(place, isNearFirst ? points.front() : points.back());
+        const float toEnd = std::min(Distance(place, points.front()), Distance(place, points.back()));
         const float nearby = size + street->TryToGetNode(0)->CalculatedRouteWidth();
         if (facing(&arm) <= Opposite || Distance(place, junction.Position()) > nearby) continue;
-        if (toEnd < LeastPiece + reach) {
-            if (NeighbourOf(*street->TryToGetNode(isNearFirst ? 0 : 1))) room = std::max(room.value_or(0), LeastPiece + reach);
-            continue;
-        }
-        if (!street->drawnStreet.CutCustomPath(place, 2 * reach)) continue;
+        if (toEnd < LeastPiece + reach || !street->drawnStreet.CutCustomPath(place, 2 * reach)) continue;
         junction.SetRotation(LookRotation(along) * Conjugate(LookRotation(arm.Owner().Forward())) * junction.Rotation());
         // A street that widens on one side only has its middle beside that of the junction.
         junction.SetPosition(place + right * Dot(junction.Position() - arm.Owner().Position(), right));
         return true;
-    }
-    if (room) {
-        Log::Information("{} lies where a street ends, and joins none there. Drag it along the street, {:.0f} m from that end.",
-                         PathInScene(junction), std::ceil(*room));
     }
     return false;
 }

@@ -41,23 +41,9 @@ void GiveRulesToGap(const DrawnEnd& end) {
     if (const auto rules = next ? LaneRules::OfGap(end.Node(), *next) : std::nullopt) rules->GiveTo({&end.Node(), next});
 }
 
-// The piece of a few metres that closes a ring is as slow as the streets that it joins.
-static void GiveLimitsToPieceBehind(const DrawnEnd& end) {
-    constexpr float Longest = 10;  // metres
-    const std::optional<DrawnEnd> piece = DrawnEnd::Of(NeighbourOf(end.Node()));
-    if (!piece || PathHelper::LengthOf(piece->LineTo()) > Longest) return;
-    const TrafficNode &last = piece->Far().Node(), *behind = NeighbourOf(last);
-    if (!DrawnEnd::Of(behind)) return;
-    if (const auto rules = LaneRules::OfGap(end.Node(), *behind))
-        rules->GiveLimitsTo({&end.Node(), &piece->Node(), &last, behind});
-}
-
 void GiveRulesToGaps(RoadSegmentCreator& street) {
     if (street.drawnStreet.Line().empty()) return;
-    for (const DrawnEnd& end : DrawnEnd::BothOf(street)) {
-        GiveRulesToGap(end);
-        GiveLimitsToPieceBehind(end);
-    }
+    for (const DrawnEnd& end : DrawnEnd::BothOf(street)) GiveRulesToGap(end);
 }
 
 namespace {

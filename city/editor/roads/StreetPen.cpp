@@ -60,10 +60,7 @@ static std::string FaultOf(const StreetWithoutRoom& street) {
 static void TellOfFault(std::string fault, RoadSegmentCreator& street, std::span<const Vec3> clicked) {
     constexpr float WidestStreet = 40;  // metres, in which a short one may lie across it
     std::string advice = "lead it elsewhere, or give it up with Escape";
-    if (const std::optional<Vec3> corner = FindCornerOnWay(street, clicked)) {
-        fault = fmt::format("lie upon another one beside the corner at {}", Numbers(*corner));
-        advice = "end or begin it with a click on that corner, or give it up with Escape";
-    } else if (PathHelper::LengthOf(clicked) > WidestStreet && LiesOnOtherStreets(clicked, street)) {
+    if (PathHelper::LengthOf(clicked) > WidestStreet && LiesOnOtherStreets(clicked, street)) {
         fault = "only lie upon streets that are there";
         advice += " and lead those on from their red nodes";
     }

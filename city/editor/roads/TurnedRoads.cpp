@@ -121,11 +121,6 @@ void RoadTools::TurnJunction(RoadSegmentCreator& junction, float degrees) {
         Placer().RotateSegment(*junction.Owner().Get<RoadSegment>(), {0, degrees, 0});
         for (TrafficNode* arm : junction.Arms()) arm->LeaveNeighbour();
         pairs = PairAsTheyLook(junction, streets, isQuarter ? PastArm : -1);
-        if (isQuarter && junction.Arms().size() > 4 && pairs.size() < streets.size()) {
-            throw ChangeRefused(
-                "A quarter turn leaves one of these streets without an arm, so nothing was turned. To turn the junction a little, "
-                "set its \"Yaw\".");
-        }
         LeadOnAsStreets(junction, pairs, alike);
     });
     for (const StreetToTurn& street : streets) street.End->hasLostStreet = true;  // what finds no arm sees no other street

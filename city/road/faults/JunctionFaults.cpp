@@ -27,18 +27,17 @@ static void WarnOfNarrowLanes(const RoadSegmentCreator& segment) {
 }
 
 // Its crosswalks and turning lanes lie upon each other.
-static bool WarnOfSmallJunction(const RoadSegmentCreator& segment) {
+static void WarnOfSmallJunction(const RoadSegmentCreator& segment) {
     constexpr float Most = 2, MostInBend = 4.5f;  // metres; in a bend, crosswalks keep clear of the lanes up to there
     const std::vector<TrafficNode*> arms = segment.Arms();
     const auto lacksRoom = [&](const TrafficNode* arm) {
         return segment.RoomThatLacksAt(*arm, /*inBend=*/false) > Most || segment.RoomThatLacksAt(*arm) > MostInBend;
     };
-    if (arms.size() < 3 || std::ranges::none_of(arms, lacksRoom)) return false;
+    if (arms.size() < 3 || std::ranges::none_of(arms, lacksRoom)) return;
     const Vec3 place = segment.Owner().Position();
     Log::Warning(
         "{} is too small for its lanes at {:.0f}, {:.0f}, and cars get stuck there. Pick it, and \"Make room for lanes\".",
         PathInScene(segment), place.x, place.z);
-    return true;
 }
 
 // People wait on top of each other in the corner between its arms, and the ways of its streets run side by side.
@@ -61,23 +60,6 @@ static void WarnOfSharpCorner(const RoadSegmentCreator& segment) {
         degrees, place.x, place.z);
 }
 
-// An end that was dragged into a corner leaves its lanes no room to turn. Drawn streets have a rule of their own, and of
-// junctions it was said already that they are too small.
-static void WarnOfTightCorner(const RoadSegmentCreator& corner) {
-    constexpr float LeastRadius = 3.5f;  // metres, of a lane
-    const std::vector<TrafficNode*> arms = corner.Arms();
-    if (arms.size() != 2 || corner.drawnStreet.CustomPath() || corner.HasParkingPlaces()) return;
-    const Path* sharp = nullptr;
-    const auto look = [&](const Path& lane) {
-        if (HasKink(lane) || TightestRadius(lane.WaypointPositions()) < LeastRadius) sharp = &lane;
-    };
-    for (const TrafficNode* arm : arms) TrafficNodeExtension::IteratePaths(*arm, /*external=*/false, look);
-    if (!sharp) return;
-    const Vec3 place = sharp->GetMiddlePosition();
-    Log::Warning("{} turns too sharply at {:.0f}, {:.0f}, and cars touch there. Pick it, and \"Make room for lanes\".",
-                 PathInScene(corner), place.x, place.z);
-}
-
 // Named once for a segment, whose crosswalks are usually alike.
 static void WarnOfPeopleOnLanes(const RoadSegmentCreator& segment) {
     const auto endsOnLanes = [](const TrafficNode* arm) {
@@ -94,37 +76,6 @@ static void WarnOfPeopleOnLanes(const RoadSegmentCreator& segment) {
         PathInScene(segment), place.x, place.z);
 }
 
-// A street that folds before the next segment may lie over the crosswalks of its junction, which are as they should be.
-static const char* AdviceOnLaneOverCrosswalk(const RoadSegmentCreator& junction, const PathLine& lane) {
-    if (lane.Source->IsExternal()) return "Drag the junction farther away from where that lane leads.";
-    return junction.IsCustom(/*includeStraight=*/false) ? "Pick the junction, and \"Make paths anew\"."
-                                                        : "Pick the junction, and \"Recalculate\".";
-}
-
-// In earlier versions of the editing view, a crosswalk beside a close arm ended on the lanes of that.
-static void WarnOfPeopleOnNextArm(const RoadSegmentCreator& junction) {
-    constexpr float Nearest = 1.5f;  // metres from the middle of a lane
-    const std::vector<TrafficNode*> arms = junction.Arms();
-    const auto* segment = junction.Owner().Get<RoadSegment>();
-    if (arms.size() < 3 || !segment) return;
-    const std::vector<PathLine> lanes = PathLinesOf(*segment);
-    for (const TrafficNode* arm : arms) {
-        const TrafficNodeCrosswalk* crosswalk = arm->trafficNodeCrosswalk.Get();
-        if (!crosswalk || !crosswalk->NodesEnabled()) continue;
-        for (const auto& end : {crosswalk->pedestrianNode1, crosswalk->pedestrianNode2}) {
-            const Vec3 place = end->Owner().Position();
-            const auto isHere = [&](const PathLine& lane) {
-                return lane.IsNear(place, Nearest) && PathHelper::DistanceTo(lane.Points, place) < Nearest;
-            };
-            const auto lane = std::ranges::find_if(lanes, isHere);
-            if (lane == lanes.end()) continue;
-            Log::Warning("People who want to cross at {} wait in a lane at {:.0f}, {:.0f}, and cars get stuck there. {}",
-                         PathInScene(*arm), place.x, place.z, AdviceOnLaneOverCrosswalk(junction, *lane));
-            return;
-        }
-    }
-}
-
 static void WarnOfPausesInJunction(const RoadSegmentCreator& junction) {
     const std::vector<TrafficNode*> arms = junction.Arms();
     if (arms.size() < 3) return;
@@ -139,12 +90,10 @@ static void WarnOfPausesInJunction(const RoadSegmentCreator& junction) {
 
 void WarnOfJunction(const RoadSegmentCreator& segment) {
     WarnOfNarrowLanes(segment);
-    const bool isSmall = WarnOfSmallJunction(segment);
+    WarnOfSmallJunction(segment);
     WarnOfSharpCorner(segment);
-    WarnOfTightCorner(segment);
     WarnOfPausesInJunction(segment);
     WarnOfPeopleOnLanes(segment);
-    if (!isSmall) WarnOfPeopleOnNextArm(segment);  // with more room, they wait beside its lanes
 }
 
 // Who comes from a street of several lanes may get onto the inner lane of a ring, and finds no room to leave that.

@@ -31,13 +31,6 @@ static bool IsReversedOnRoad(const Path& path) {
            !IsPlace(path.connectedTrafficNode.Get());
 }
 
-// Metres by which a lane passes its end before it comes back to that.
-static float MetresPastEnd(const Path& path, const Vec3& wayOn) {
-    float farthest = 0;
-    for (const Vec3& point : path.WaypointPositions()) farthest = std::max(farthest, Dot(point - path.EndPosition(), wayOn));
-    return farthest;
-}
-
 // What is wrong with it, and what to do about that. Empty: nothing.
 static std::string FaultOf(const Path& path) {
     if (IsReversedOnRoad(path))
@@ -55,11 +48,7 @@ static std::string FaultOf(const Path& path) {
                            path.connectedLaneIndex, PathInScene(*end), lanes - 1);
     }
     if (!RunsAgainstLane(path, *end, isExternal)) return {};
-    if (!path.reversedConnectionSide) {
-        const float past = std::ceil(MetresPastEnd(path, TrafficNodeExtension::GetNodeForward(*end, isExternal ? -1 : 1)));
-        return "comes back against an oncoming lane, and cars touch there. " +
-               (past > 1 ? fmt::format("Drag that end {:.0f} m farther out.", past + 1) : "Drag its ends apart.");
-    }
+    if (!path.reversedConnectionSide) return "comes back against an oncoming lane, and cars touch there. Drag its ends apart.";
     return "leads into an oncoming lane, and cars touch there. Switch off its \"Reversed connection side\".";
 }
 

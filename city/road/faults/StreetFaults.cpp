@@ -103,19 +103,6 @@ static bool WarnOfTightBend(const TrafficNode& node) {
     return true;
 }
 
-// Earlier versions of the editing view let two lanes become one on the whole way between two junctions.
-static void WarnOfLongMerge(const TrafficNode& node) {
-    constexpr float Longest = 60;  // metres
-    const TrafficNode* end = EndOfStreet(node);
-    if (!end || node.laneCount <= end->laneCount || node.isOneWay != end->isOneWay || node.lockPathAutoCreation ||
-        end->lockPathAutoCreation || Distance(node.Owner().Position(), end->Owner().Position()) < Longest)
-        return;
-    const Vec3 place = end->Owner().Position();
-    Log::Warning(
-        "The street from {} loses lanes all along to its end at {:.0f}, {:.0f}, and cars touch. {}\"Connect and bake\" mends it.",
-        PathInScene(node), place.x, place.z, AreInLine(node, *end) ? "" : "Move its ends into line or farther apart, and ");
-}
-
 // What helps cars that come to a one-way street against them.
 static const char* AdviceOnStreetAgainst(const TrafficNode& node, const TrafficNode& next) {
     const auto* segment = node.Owner().GetInParents<RoadSegmentCreator>();
@@ -213,7 +200,6 @@ static void WarnOfNoWayIn(const TrafficNode& node) {
 bool WarnOfBends(const TrafficNode& node) { return WarnOfKink(node) || WarnOfTightBend(node); }
 
 void WarnOfLostLanes(const TrafficNode& node) {
-    WarnOfLongMerge(node);
     WarnOfStreetAgainst(node);
     WarnOfNoWayOn(node);
     WarnOfNoWayIn(node);

@@ -511,31 +511,6 @@ std::vector<StreetWithoutRoom> FindPlacesWithoutRoom(RoadSegmentCreator& street)
     return places;
 }
 
-std::optional<Vec3> FindCornerOnWay(RoadSegmentCreator& street, std::span<const Vec3> line) {
-    constexpr float Step = 5, LeastCosine = 0.97f, OfOneBend = 45;  // metres, 15 degrees, metres
-    const auto* roads = street.Owner().GetInParents<RoadParent>();
-    if (!roads || line.size() < 2) return std::nullopt;
-    const std::vector<StreetCourse> others = FindCourses(street, *roads, RingIsOpen::BetweenStreets).Others;
-    const float length = PathHelper::LengthOf(line);
-    std::optional<Vec3> found;
-    float longest = 0;  // the legs of a whole bend are longer than those of its parts
-    for (float way = Step; way < length; way += Step) {
-        const Vec3 place = PathHelper::PointAlong(line, way);
-        const Vec3 ahead = Normalized(place - PathHelper::PointAlong(line, way - Step));
-        for (const StreetCourse& other : others) {
-            const std::optional<StreetBend::Sharpened> bend = StreetBend::WithCornerAt(other.Points, place);
-            if (!bend || (found && Distance(*found, bend->Corner) > OfOneBend)) continue;
-            const auto corner = std::ranges::find(bend->Line, bend->Corner);
-            const Vec3 in = *corner - *std::prev(corner), out = *std::next(corner) - *corner;
-            const auto isAlong = [&](const Vec3& leg) { return std::abs(Dot(Normalized(leg), ahead)) > LeastCosine; };
-            if (Length(in) + Length(out) <= longest || (!isAlong(in) && !isAlong(out))) continue;
-            longest = Length(in) + Length(out);
-            found = bend->Corner;
-        }
-    }
-    return found;
-}
-
 std::optional<Bridge> FindBridge(const RoadSegmentCreator& street) {
     const auto* roads = street.Owner().GetInParents<RoadParent>();
     const Path* middle = street.drawnStreet.CustomPath();

@@ -272,13 +272,6 @@ TEST_F(RoadSegmentCreatorTests, PeopleWaitOnThePavementBetweenTwoArmsThatLieClos
                 }
             }
         }
-        LogCapture log;
-        roads.WarnOfTraps();
-        EXPECT_FALSE(log.Contains("wait in a lane"));
-        PedestrianNode* end = SegmentCrosswalks::CrosswalkEnd(junction.Arms()[0], 1);
-        end->Owner().SetPosition(added.Position() + added.Rotation() * Right * 2.0f);
-        roads.WarnOfTraps();
-        EXPECT_TRUE(log.Contains("wait in a lane"));
     }
 }
 

@@ -287,40 +287,6 @@ TEST_F(Editing, ARefusedStreetOfTwoPointsIsTakenBackAsAWhole) {
     }
 }
 
-TEST_F(Editing, AStreetThatLeadsOnThroughARoundedCornerCanEndThere) {
-    Open("Mine/New");
-    Show({0, 0, 60}, 500);
-    Draw({{-150, 0, 0}, {-150, 0, 120}, {150, 0, 120}, {150, 0, 0}, {-150, 0, 0}});
-    Draw({{0, 0, 0}, {0, 0, 120}});
-    const Vec3 corner(-150, 0, 0);
-    const std::vector<std::vector<Vec3>> streets{
-        {{-150, 0, -80}, {-150, 0, 200}}, {{-151, 0, -80}, {-151, 0, 200}}, {{-210, 0, 0}, {210, 0, 0}}, {{-210, 0, 0}, Zero}};
-    for (const std::vector<Vec3>& street : streets) {
-        Draw(street);
-        Do("see \"beside the corner at -150, 0.\"\npress Control Z");
-        Click(street[0]);
-        Click(corner);
-        Do("press Return");
-        EXPECT_FALSE(view->Pen().IsDrawing());
-        const TrafficNode* end = Picked<RoadSegmentCreator>().TryToGetNode(1);
-        EXPECT_TRUE(NeighbourOf(*end) && Distance(end->Owner().Position(), corner) < 30);
-        Do("press Control Z");
-    }
-    Draw({Zero, {-210, 0, 0}});
-    Do("see \"beside the corner at -150, 0.\"");
-}
-
-TEST_F(Editing, AStreetIsNotSentToTheCornerThatItHasItself) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 480);
-    Do("click \"Draw a street\"");
-    Set("Lane count", "3");
-    for (const float x : {-150.0f, 60.0f}) Click({x, 0, 0});
-    for (const float x : {0.0f, 130.0f, 150.0f}) Draw({{x, 0, -110}, {x, 0, 110}});
-    Draw({{-100, 0, -60}, {190, 0, 85}});  // bends to the first junction, and finds no room for the next two
-    Do("see \"no junction fits\"");
-}
-
 TEST_F(Editing, AStreetThatIsDrawnAgainButLongerGoesOnFromItsOpenEnds) {
     struct Case {
         std::vector<std::vector<Vec3>> Streets;
@@ -1115,18 +1081,6 @@ TEST_F(Editing, AStreetThatEndsBesideTheMiddleOfAGapLeavesItsJunctionStraight) {
     log.Clear();
     Draw({{0, 0, 0}, {74, 0, 95}});
     EXPECT_FALSE(log.Contains("no room for its bends"));
-}
-
-TEST_F(Editing, AJunctionThatIsPutWhereTwoStreetsMeetSaysWhereItCanBecomePartOfOne) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
-    for (const float x : {-100.0f, 100.0f}) Draw({{x, 0, 0}, {0, 0, 0}});
-    Do("press Escape\nclick \"Place\"");
-    Click({-4, 0, 0});
-    Do("see \"Drag it along the street, 30 m from that end\"\npress Escape");
-    EXPECT_FALSE(log.Contains("without a junction")) << "which lies there";
-    Drag(stage->FindAll<RoadSegmentCreator>().back()->Owner().Position(), {-50, 0, 0});
-    EXPECT_EQ(OpenEnds(), 3);  // of the two streets, and its third arm
 }
 
 TEST_F(Editing, AJunctionThatIsPutOntoADrawnStreetBecomesPartOfIt) {

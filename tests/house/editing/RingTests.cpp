@@ -34,21 +34,6 @@ TEST_F(Editing, ALargeRingIsClosedFromFarAway) {
     }
 }
 
-TEST_F(Editing, ThePieceThatClosesARingHasItsSpeedLimit) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 520);
-    Draw({{-100, 0, -60}, {100, 0, -60}, {100, 0, 60}, {-100, 0, 60}, {-100, 0, -60}});
-    Do("press Escape");
-    for (const char* limit : {"50", "80"}) {
-        Click({0, 0, 60});
-        Do("click \"Go to its street\"");
-        Set("Straight road path speed limit (km/h)", limit);
-        Do("press Escape\npress Escape");
-        for (const Path* path : stage->FindAll<Path>())
-            EXPECT_EQ(path->pathSpeedLimit, std::stof(limit)) << path->Owner().Parent()->Name();
-    }
-}
-
 TEST_F(Editing, ARingStaysWhenThePieceThatClosesItIsDragged) {
     Open("Mine/New");
     Show({0, 0, 0}, 520);
@@ -77,26 +62,6 @@ TEST_F(Editing, ARingStaysClosedWhenAnEndIsDraggedPastTheNextStreet) {
         Do("click \"Connect and bake\"\nsee \"Baking complete\"");
         EXPECT_EQ(OpenEnds(), 0) << node;
     }
-}
-
-TEST_F(Editing, AShortStreetOfARingGivesWayToItsEndThatIsDraggedAlong) {
-    int dragged = 0;
-    for (int node = 0; node < 4; ++node) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 450);
-        Draw({{-105, 0, -80}, {105, 0, -80}, {105, 0, 80}, {-105, 0, 80}, {-105, 0, -80}});
-        Do("press Escape");
-        TrafficNode& end = *stage->FindAll<TrafficNode>()[node];
-        const auto* street = end.Owner().GetInParents<RoadSegmentCreator>();
-        const bool isShort = street->drawnStreet.CustomPath()->GetPathLength() < 40;
-        const Vec3 along = end.Owner().Forward() * (isShort ? -20.0f : 20.0f), place = PlaceOf(end);
-        if (along.x < 0) continue;  // to the corner
-        Drag(place, place + along);
-        EXPECT_LT(Distance(PlaceOf(end), place + along), 1);
-        EXPECT_EQ(OpenEnds(), 0);
-        ++dragged;
-    }
-    EXPECT_EQ(dragged, 2);
 }
 
 TEST_F(Editing, ARingBendsEvenlyWhereverItIsDraggedAside) {

@@ -186,16 +186,6 @@ TEST_F(Editing, ACornerWithoutAWayOnIsNamedWithWhatMendsIt) {
     }
 }
 
-TEST_F(Editing, ACornerWhoseEndIsDraggedIntoItIsNamedWithWhatMendsIt) {
-    Open("Scenes/SmallCity");
-    Show({100, 0, 100}, 300);
-    Drag({112, 0, 124}, {128, 0, 120});
-    const char* fault = "\"turns too sharply\"";
-    Do(fmt::format("see {}", fault));
-    Click({124, 0, 124});
-    Do(fmt::format("click \"Make room for lanes\"\npress F5\ngone {}", fault));
-}
-
 TEST_F(Editing, AnArmWhoseStreetWentWithAnotherJunctionIsNamed) {
     Open("Scenes/SmallCity");
     Show({0, 0, 100}, 300);
@@ -368,26 +358,6 @@ TEST_F(Editing, ParkingPlacesBesideALaneThatIsClosedToCarsAreNamedAtOnce) {
         Set("Traffic group allowed", "PublicTransport");
         EXPECT_EQ(log.Contains(fault), lane < 0) << lane;
     }
-}
-
-// As earlier versions have saved such streets.
-TEST_F(Editing, ALaneThatFoldsBeforeItsEndIsMendedAsTheLineSays) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
-    Draw({{-80, 0, 0}, {80, 0, 0}});
-    Set("Lane count", "2");
-    Do("press Escape");
-    Click({-50, 0, -6});
-    Do("click \"Park across here\"\nclick \"Create the line\"\npress Escape\npress Escape");
-    Click({50, 0, -6});
-    std::vector<Vec3> folded = PathHelper::ControlPoints(Picked<Path>());
-    folded.insert(folded.end() - 1, folded.back() + Vec3(13, 0, 0));
-    Picked<Path>().SetShape(folded);
-    Do("click \"Connect and bake\"\nsee \"Drag that end 14 m farther out\"\npress Escape\npress Escape");
-    Drag({80, 0, 0}, {94, 0, 0});
-    Do("press Escape");
-    Click({50, 0, -6});
-    ExpectNoKink(Picked<Path>().WaypointPositions());
 }
 
 TEST_F(Editing, ALightThatIsNeverGreenIsNamedAtOnce) {
