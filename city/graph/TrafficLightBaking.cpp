@@ -2,7 +2,6 @@
 #include "city/core/GeneralSettings.h"
 #include "city/graph/BakingRecords.h"
 #include "city/graph/Components.h"
-#include "city/graph/Configs.h"
 #include "city/graph/LightCycle.h"
 #include "city/graph/SectionObjectAuthoring.h"
 #include "city/road/TrafficLightCrossroad.h"

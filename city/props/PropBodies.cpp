@@ -1,6 +1,5 @@
 #include "city/props/PropBodies.h"
 
-#include "city/core/CullComponents.h"
 #include "city/graph/Components.h"
 #include "city/props/BrokenPosts.h"
 #include "city/props/Components.h"

@@ -1,6 +1,5 @@
 #include "city/demos/rail/CustomTrain.h"
 #include "city/road/Path.h"
-#include "city/road/PathNode.h"
 #include "city/road/RoadPicture.h"
 #include "city/run/CityBuilder.h"
 #include "city/transport/TrafficRoute.h"

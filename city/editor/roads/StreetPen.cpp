@@ -14,7 +14,6 @@
 #include "city/road/StreetJunctions.h"
 #include "engine/base/Log.h"
 #include "engine/render/DrawList.h"
-#include "engine/scene/PathInScene.h"
 #include "engine/ui/Theme.h"
 
 #include <ranges>

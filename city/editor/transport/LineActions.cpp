@@ -6,7 +6,6 @@
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
-#include "city/road/RoadPicture.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/StreetSeam.h"
 #include "city/transport/StreetFittings.h"

@@ -12,7 +12,6 @@
 #include "city/run/CityBuilder.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
-#include "engine/scene/PoolManager.h"
 #include "engine/scene/Stage.h"
 
 namespace city {

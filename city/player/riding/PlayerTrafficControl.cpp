@@ -1,7 +1,6 @@
 #include "city/player/PlayerTrafficControl.h"
 
 #include "city/core/DefaultWorldUtils.h"
-#include "city/core/GeneralSettings.h"
 #include "city/core/SimulationBootstrap.h"
 #include "city/graph/PathGraph.h"
 #include "city/player/riding/PlayerTrafficControlSystems.h"

@@ -4,7 +4,6 @@
 #include "city/start/SceneService.h"
 #include "city/utility/EnumMembers.h"
 #include "city/vehicles/CarPaint.h"
-#include "engine/base/Log.h"
 #include "engine/base/Peer.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"

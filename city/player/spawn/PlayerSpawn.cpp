@@ -8,7 +8,6 @@
 #include "city/player/PlayerTrafficControl.h"
 #include "engine/entities/World.h"
 #include "engine/scene/Describe.h"
-#include "engine/scene/Stage.h"
 
 namespace city {
 

@@ -13,10 +13,8 @@
 #include "city/player/PlayerSession.h"
 #include "city/player/start/StartPlace.h"
 #include "city/props/Components.h"
-#include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/entities/Query.h"
-#include "engine/render/MeshComponents.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Stage.h"
 

@@ -6,7 +6,6 @@
 #include "city/road/PathHelper.h"
 #include "city/road/PathLines.h"
 #include "city/road/RoadParent.h"
-#include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/Roundabouts.h"
 #include "city/road/TrafficNodeExtension.h"

@@ -8,7 +8,6 @@
 #include "city/vehicles/CarHashMap.h"
 #include "city/vehicles/damage/Harm.h"
 #include "engine/entities/Transforms.h"
-#include "engine/entities/World.h"
 
 namespace city {
 
