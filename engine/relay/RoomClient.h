@@ -44,6 +44,8 @@ struct RoomInfo {
     RoomTable Properties;     // in the lobby only those that it shows there
     bool WasRemoved = false;  // from the lobby's list
     bool KeepsPlace = false;  // for this player, who dropped out of it or is expected there
+
+    bool IsFull() const { return MaxPlayers > 0 && PlayerCount >= MaxPlayers; }
 };
 
 // Keys of a room's properties that mean the same in all games. This one names the scene that is played.

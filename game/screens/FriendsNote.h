@@ -11,6 +11,8 @@ void AddInvitation(const ui::Box& page, std::string_view server);
 void AddFriendsNote(const ui::Box& page, std::string_view server, bool isOwnServer);
 inline constexpr const char* OtherVersionNote =
     "A friend plays another version of this game. You meet once both of you have the same one.";
+inline constexpr const char* AbsentFriendNote = "Your friend's machine doesn't answer. It does while your friend plays.";
+inline constexpr const char* FullStreetNote = "Your friends have filled that street. Choose another one, or wait for a place.";
 bool SharesServer(std::string_view server);  // with friends: the player has invited them, or was invited
 
 }  // namespace game

@@ -65,9 +65,7 @@ static void TellWhereFriendsAre(const std::vector<RoomInfo>& rooms) {
 void RoomManager::OnRoomList(const std::vector<RoomInfo>& changed) {
     if (RoomClient::State() != RoomClientState::JoinedLobby || number_ > 0) return;
     const auto isHere = [&](const RoomInfo& room) { return room.Properties.Get<std::string>(Street) == roomName; };
-    const auto suits = [&](const RoomInfo& room) {
-        return isHere(room) && (room.KeepsPlace || (room.IsOpen && room.PlayerCount < room.MaxPlayers));
-    };
+    const auto suits = [&](const RoomInfo& room) { return isHere(room) && room.IsOpen && !room.IsFull(); };
     const auto found = std::ranges::find_if(changed, suits);
     if (found != changed.end()) return void(RoomClient::JoinRoom(found->Name));
     if (std::ranges::none_of(changed, isHere)) TellWhereFriendsAre(changed);
@@ -87,7 +85,8 @@ void RoomManager::JoinNext() {
 void RoomManager::OnJoinFailed(const std::string& reason) {
     constexpr int MostRooms = 100;
     Log::Information("{} {} can't be joined: {}", roomName, number_, reason);
-    if (number_ < MostRooms) JoinNext();
+    if (number_ > 0 && SharesServer("rooms")) GoBack(FullStreetNote);
+    else if (number_ < MostRooms) JoinNext();
     else StartRoutine(PlayAlone());
 }
 
@@ -115,6 +114,14 @@ void RoomManager::OnJoinedRoom() {
     RoomClient::Instantiate(player->Name(), spawnPoint->Position() + before, spawnPoint->Rotation(), look);
 }
 
+// Nothing has begun here, so the passport is back in the menu.
+void RoomManager::GoBack(const char* why) {
+    constexpr float ToRead = 8;  // s
+    isLeaving_ = true;
+    WarningTextManager::Instance().ShowWarning(why, ToRead);
+    Scenes::Load(scene);
+}
+
 void RoomManager::OnLeftRoom() {
     if (std::exchange(isLeaving_, true)) return;
     Log::Detail("Left the room, and back to {}", scene);
@@ -130,13 +137,7 @@ void RoomManager::OnDisconnected(const std::string& cause) {
         Log::Information("Disconnected: {}", cause);
         return WarningTextManager::Instance().ShowWarning("The connection to the street was lost", ToRead);
     }
-    if (!Friends::HostOf("rooms").empty()) {
-        isLeaving_ = true;
-        WarningTextManager::Instance().ShowWarning("Your friend's machine doesn't answer. It does while your friend plays",
-                                                   ToRead);
-        Scenes::Load(scene);
-        return;
-    }
+    if (!Friends::HostOf("rooms").empty()) return GoBack(AbsentFriendNote);
     Log::Warning("{} is played alone, since there is no room service: {}", roomName, cause);
     StartRoutine(PlayAlone());
 }

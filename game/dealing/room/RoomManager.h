@@ -18,7 +18,7 @@ public:
     Ref<RoomServiceSettings> service;
     Ref<const SceneObject> player;  // a template that the settings of the service list
     Ref<SceneObject> spawnPoint;
-    std::string roomName;                 // when it is full, others of that name follow: "Corner", "Corner 2"
+    std::string roomName;                 // when it is full, others of that name follow, but not among friends: "Corner 2"
     std::string scene = "MainMenuScene";  // to which the way out leads
 
     void OnEnable() override;
@@ -34,6 +34,7 @@ public:
 
 private:
     void JoinNext();
+    void GoBack(const char* why);
     Routine PlayAlone();
 
     int number_ = 0;  // of the room that it has asked for by name

@@ -36,6 +36,7 @@ struct StageTile {
     std::string Scene;
     Ref<ui::Button> Button;
     Ref<ui::Label> Friends;  // how many are there
+    bool IsFull = false;
 };
 
 // The stages that a player can enter, and in which of them friends are.
@@ -106,25 +107,37 @@ private:
     }
     // A second click in the frame that the first one still has enters nothing, and so costs nothing.
     bool Enter(std::string_view scene) {
+        constexpr float ToRead = 4;  // s
+        if (std::ranges::find(tiles, scene, &StageTile::Scene)->IsFull) {
+            WarningTextManager::Instance().ShowWarning(FullStreetNote, ToRead);
+            return false;
+        }
         if (loadingImage->IsActive() || !Scenes::Load(scene)) return false;
         loadingImage->SetActive(true);
         return true;
     }
 
-    // The focus begins where most of them are.
+    // The focus begins where most of them are and wait for others.
     void ShowFriends() {
         version->text = !rooms_.empty() || !RoomClient::SeesOtherVersions() ? "" : OtherVersionNote;
         const StageTile* entry = &tiles.front();
         int most = 0;
-        for (const StageTile& tile : tiles) {
+        for (StageTile& tile : tiles) {
             int friends = 0;
-            for (const auto& [name, room] : rooms_)
-                friends += room.Properties.Get<std::string>(RoomScene) == tile.Scene ? room.PlayerCount : 0;
+            bool hasPlace = false;
+            for (const auto& [name, room] : rooms_) {
+                if (room.Properties.Get<std::string>(RoomScene) != tile.Scene) continue;
+                friends += room.PlayerCount;
+                hasPlace |= !room.IsFull();
+            }
+            tile.IsFull = friends > 0 && !hasPlace;
             tile.Friends->text = friends == 0   ? ""
+                                 : tile.IsFull  ? fmt::format("Full: {} friends", friends)
                                  : friends == 1 ? "A friend is there"
                                                 : fmt::format("{} friends are there", friends);
-            if (friends > most) entry = &tile;
-            most = std::max(most, friends);
+            if (tile.IsFull || friends <= most) continue;
+            entry = &tile;
+            most = friends;
         }
         for (const StageTile& tile : tiles) tile.Button->isEntry = &tile == entry;
     }
@@ -145,9 +158,8 @@ COMPONENT(WorldProgressOverlay) {
 
 SCREEN(WorldProgressOverlay) {
     const ui::Box page = screen.Page("Choose a stage", {.ShowsScene = true, .IsFull = true, .IsBelowBar = true});
-    const bool hasFriends = !Friends::HostOf("rooms").empty() || !Friends::LineOf("rooms").empty();
     page.Note(fmt::format("A skirmish takes one of your passports. New ones come with time, or for watching an ad.{}",
-                          hasFriends ? " Friends who choose the same stage meet there." : ""));
+                          SharesServer("rooms") ? " Friends who choose the same stage meet there." : ""));
     const ui::Box stages = page.Columns().Tall();
     const auto add = [&](const StreetStage& stage, const char* icon, const char* price) {
         const ui::Box tile = AddTile(stages, stage.picture, stage.title, stage.description);
