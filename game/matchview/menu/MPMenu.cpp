@@ -135,7 +135,10 @@ void MPMenu::AddListeners() {
     listenToCard(map, &MPMenu::OnClickChangeMap);
     listenToCard(mode, &MPMenu::OnClickGameMode);
     listen(connect, &MPMenu::OnClickFindMatch);
-    alone->Clicked.Add(this, [] { Connection().PlayAlone(); });
+    alone->Clicked.Add(this, [this] {  // with friends he is one who waits for them, and may roam about meanwhile
+        const bool hasFriends = SharesServer("rooms") && RoomClient::State() > RoomClientState::ClientCreated;
+        hasFriends ? OnClickFindMatch() : Connection().PlayAlone();
+    });
     listenTo(roomList, &MPMenu::OnClickShowRoomList, true);
     listenTo(closeRoomList, &MPMenu::OnClickShowRoomList, false);
     listenTo(resume, &MPMenu::ShowPausePanel, false);
@@ -227,10 +230,10 @@ std::string MPMenu::WhatFriendsPlay() const {
         return fmt::format("{} plays {} on {}", leader.empty() ? "A friend" : leader, text(RoomMode), text(RoomMap));
     }
     if (!SharesServer("rooms")) return {};
-    const auto isFull = [](const RoomInfo& room) { return room.MaxPlayers > 0 && room.PlayerCount >= room.MaxPlayers; };
-    return std::ranges::any_of(Connection().RoomInfos(), isFull) ? "Your friends' match is full. Connect opens another one."
-           : RoomClient::SeesOtherVersions()                     ? OtherVersionNote
-                                                                 : "";
+    return std::ranges::any_of(Connection().RoomInfos(), &RoomInfo::IsFull)
+               ? "Your friends' match is full. Connect opens another one."
+           : RoomClient::SeesOtherVersions() ? OtherVersionNote
+                                             : "";
 }
 
 // Older preferences have only its place in the list.
