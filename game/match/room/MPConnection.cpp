@@ -154,7 +154,10 @@ void MPConnection::OnDisconnected(const std::string& cause) {
     if (!stayConnected_) return;
     if (lastState_ == RoomClientState::Joining && !isInMatch_) earlyJoin_ = true;  // it was never answered
     if (isInMatch_) Trouble = fmt::format("The connection to the other players was lost: {}.", cause);
-    else if (earlyJoin_) Trouble = "The room service doesn't answer. Trying again ...";
+    else if (!Friends::HostOf("rooms").empty()) {  // "Connect" tries it again
+        Disconnect();
+        Trouble = AbsentFriendNote;
+    } else if (earlyJoin_) Trouble = "The room service doesn't answer. Trying again ...";
     GoToMenu();  // from where the player can go back into the match
 }
 
@@ -224,9 +227,8 @@ bool MPConnection::IsAvoided(const std::string& room) const {
 }
 
 bool MPConnection::CanPlayIn(const RoomInfo& room) const {
-    const int places = room.MaxPlayers > 0 ? room.MaxPlayers : 255;
     const GameModes* modes = GameModes::Instance();
-    return room.IsVisible && room.IsOpen && room.PlayerCount < places && !IsAvoided(room.Name) && IsOnKnownMap(room) && modes &&
+    return room.IsVisible && room.IsOpen && !room.IsFull() && !IsAvoided(room.Name) && IsOnKnownMap(room) && modes &&
            modes->Has(room.Properties.Get<std::string>(RoomMode).value_or(""));
 }
 

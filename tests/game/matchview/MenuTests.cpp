@@ -99,6 +99,23 @@ TEST(MatchMenu, LeadsToTheFriendWhoseLineWasTyped) {
     EXPECT_EQ(ann.Do([] { return MPPlayer::Players().size(); }), 2u);
 }
 
+TEST(MatchMenu, HasFriendsFindWhoeverTriesItAlone) {
+    TestScreens screens;
+    TestPeer &ann = OpenAsFriend(screens, "Ann"), &ben = OpenAsFriend(screens, "Ben");
+    screens.Play(ann, "click \"Try it alone\"\nsee \"Waiting for another player\"");
+    screens.Play(ben, "see \"Ann plays \"\nclick \"Connect\"\nsee \"Round 1\"");
+    EXPECT_EQ(ann.Do([] { return MPPlayer::Players().size(); }), 2u);
+}
+
+TEST(MatchMenu, SaysThatTheFriendIsAwayAndLetsOnePlayAlone) {
+    TestScreens screens;
+    TestPeer& ben = OpenAsFriend(screens, "Ben");
+    screens.Kill(*screens.Service);
+    for (int attempt = 0; attempt < 2; ++attempt)
+        screens.Play(ben, "wait 20\nsee \"It does while your friend plays\"\nclick \"Connect\"\nsee \"Connecting\"");
+    screens.Play(ben, "see \"It does while your friend plays\"\nclick \"Try it alone\"\nsee \"You are alone\"");
+}
+
 // Neither can have seen yet what the other one wants to play.
 TEST(MatchMenu, BringsFriendsTogetherWhoConnectAtOnceForTwoModes) {
     TestScreens screens;
