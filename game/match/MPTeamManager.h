@@ -46,6 +46,7 @@ public:
 
     int GetTeamSize(int teamNumber) const;
     int GetSmallestTeam() const;  // for a new player: the last of equal ones, and the first team while nobody is there
+    void BeginRound();            // deals the players anew where a team has nobody left; each begins on his team's side
 
     static void Refresh();  // whenever what the players have achieved may have changed
 

@@ -5,6 +5,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "game/character/EventBus.h"
+#include "game/match/Gameplay.h"
 #include "game/match/MPMaster.h"
 #include "game/match/MPPlayer.h"
 #include "game/match/MPPlayerSpawner.h"
@@ -94,6 +95,22 @@ int MPTeamManager::GetSmallestTeam() const {
         if (GetTeamSize(team) <= GetTeamSize(smallest)) smallest = team;
     }
     return smallest;
+}
+
+// Each peer begins a round by its own clock, so all of them deal in the same way.
+void MPTeamManager::BeginRound() {
+    std::vector<MPPlayer*> players = MPPlayer::Players();
+    std::ranges::sort(players, {}, &MPPlayer::ID);
+    const int count = static_cast<int>(Teams.size());
+    bool deals = false;
+    for (int team = 1; team < count && players.size() > 1; ++team) deals |= GetTeamSize(team) == 0;
+    int next = 0;
+    for (MPPlayer* player : players) {
+        if (deals) player->SetTeamNumber(next = next % (count - 1) + 1);
+        player->SetGrouping(GetTeamGrouping(player->TeamNumber()));
+    }
+    const MPLocalPlayer* self = MPLocalPlayer::Instance();
+    if (deals && self) MPDebug::Log("The teams are dealt anew. Your team is: " + GetTeamNameInCapitals(self->TeamNumber()));
 }
 
 void MPTeamManager::Refresh() {

@@ -346,9 +346,7 @@ void MPMaster::ResetGame() {
     if (std::exchange(match->ResetRound, match->Round) == match->Round) return;
     SetPhase(GamePhase::NotStarted);
     MPPlayerStats::FullResetAll();
-    if (ChangesSides()) {
-        for (MPPlayer* player : MPPlayer::Players()) player->SetGrouping(MPTeamManager::GetTeamGrouping(player->TeamNumber()));
-    }
+    if (MPTeamManager* teams = MPTeamManager::Instance()) teams->BeginRound();
     CleanScene();
     EventBus::Raise("OnResetGame");
     CallLater(*this, TimeToRespawn, [] { MPPlayer::RefreshPlayers(); });

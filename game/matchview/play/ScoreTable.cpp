@@ -160,8 +160,8 @@ Winner WinnerOfMatch(std::span<const RoundResult> rounds) {
         for (const auto& [who, count] : round.Points) AddTo(points, who, count);
     }
     const Winner best = WhoHasMost(won);
-    if (!best.Name.empty()) return best;
-    const int32_t most = won.empty() ? 0 : std::ranges::max(won | std::views::values);
+    if (!best.Name.empty() || won.empty()) return best;
+    const int32_t most = std::ranges::max(won | std::views::values);
     const auto hasLost = [&](const auto& one) { return CountOf(won, one.first) < most; };
     std::erase_if(achieved, hasLost);
     std::erase_if(points, hasLost);

@@ -56,7 +56,8 @@ struct RoundResult {
 // None where nobody counts.
 std::optional<RoundResult> ResultOfRound();
 
-// Whoever has won most rounds. Between equals, what they have achieved in all rounds decides, and then their points.
+// Whoever has won most rounds. Between those who have won equally many, what they have achieved in all rounds decides, and then
+// their points.
 Winner WinnerOfMatch(std::span<const RoundResult> rounds);
 
 std::string GetFormattedTime(float seconds);  // "09", "01:15", "1:00:05"

@@ -30,7 +30,8 @@ TEST(Scores, GiveTheMatchToWhoeverHasWonMostRounds) {
         {{{nobody}, {blue}, {nobody}}, "Blue has won the match"},
         {{{red}, {blue}}, "Nobody has won the match"},
         {{{nobody}, {nobody}}, "Nobody has won the match"},
-        {{{blue}, {red}, {self}}, "You have won the match"},  // he was Red before
+        {{{nobody, {{red, 9}, {blue, 0}}}, {nobody}}, "Nobody has won the match"},  // all of Red have left in the first
+        {{{blue}, {red}, {self}}, "You have won the match"},                        // he was Red before
         {{{red, {{red, 2}, {blue, 0}}}, {blue, {{red, 1}, {self, 0}}}}, "Red has won the match by 3 to 0 points"},
         {{{red, {{red, 1}, {blue, 0}}}, {red, {{red, 0}, {blue, 9}}}}, "Red has won the match"},
         {{{red, {{red, 2}, {blue, 0}}}, {blue, {{red, 0}, {blue, 2}}}}, "Nobody has won the match"},

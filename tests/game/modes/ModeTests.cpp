@@ -79,6 +79,25 @@ TEST(Rounds, BeginAtTheSpawnPointsOfOnesOwnTeam) {
     EXPECT_EQ(teams, (std::set{1, 2}));
 }
 
+TEST(Rounds, DealThePlayersAnewWhereATeamHasLeft) {
+    TeamGame game("Conquest", /*rounds=*/2);
+    game.Ann.Do([] { MPMaster::Instance()->minStartPlayers = 2; });
+    game.Ben.Do([] { MPConnection::Instance()->LeaveRoomAndGoToMenu(); });
+    game.Run(0.5);
+    game.Ann.Do([] { MPMaster::Instance()->StopGame(); });
+    ASSERT_TRUE(game.RunUntil(5, [&] { return game.Carl.Do(MPMaster::CurrentRound) == 2; }));
+    game.Run(0.5);
+    for (TestPeer* peer : {&game.Ann, &game.Carl}) {
+        peer->Do([] {
+            EXPECT_EQ(MPPlayer::Get(1)->TeamNumber(), TeamGame::Red);
+            EXPECT_EQ(MPPlayer::Get(3)->TeamNumber(), TeamGame::Blue);
+            const MPLocalPlayer& me = *MPLocalPlayer::Instance();
+            const bool isInTheWest = me.Owner().Position().x < 0;
+            EXPECT_EQ(isInTheWest, me.TeamNumber() == TeamGame::Red) << "each begins on his team's side";
+        });
+    }
+}
+
 TEST(Newcomers, BeginFarFromTheirEnemies) {
     for (const float side : {-1.0f, 1.0f}) {
         TeamGame game("Team deathmatch");
