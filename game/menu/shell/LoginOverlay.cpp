@@ -15,7 +15,7 @@ struct LoginOverlay : MenuOverlay {
     void OnCreate() override {
         const auto enter = [this] {
             mainMenuManager->AlreadyLoggedIn();
-            mainMenuManager->ToggleStartMenuOverlay();
+            if (Owner().IsActive()) mainMenuManager->ToggleStartMenuOverlay();  // else the player signs in on another page
         };
         const auto fail = [this] {
             mainMenuManager->AlreadyLoggedIn();  // nothing in the menu needs a user

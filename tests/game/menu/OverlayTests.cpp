@@ -41,6 +41,12 @@ TEST_F(Overlays, WithoutServicesTheMenuStaysUsableAndSaysWhy) {
     EXPECT_TRUE(game.Play("click \"Play\"\nclick \"Watch an ad for coins and a passport\"\nsee \"nothing to show\""));
 }
 
+TEST_F(Overlays, ALaterSignInLeavesThePageThatIsOpen) {
+    EXPECT_TRUE(Game.Play("see \"The city is waiting\""));
+    Game.The<LoginManager>().VaskelManualSignIn();
+    EXPECT_TRUE(Game.Play("wait 1\nsee \"The city is waiting\""));
+}
+
 TEST_F(Overlays, ASkirmishCostsAPassportAndNobodyEntersWithoutOne) {
     EXPECT_TRUE(Game.Play("see \"3/3\""));
     Game.Currency().SetPlayerPassportCount(1);
