@@ -10,7 +10,7 @@ namespace game {
 // A server that has crashed may be followed by one at another port, and so by another line.
 struct InvitationLine final : Component {
     std::string Server;
-    void OnFrame() override { Owner().Get<ui::Label>()->text = Friends::LineOf(Server); }
+    void OnFrame() override { Ref(Owner().Get<ui::Label>())->text = Friends::LineOf(Server); }
 };
 COMPONENT(InvitationLine) {}
 

@@ -104,13 +104,15 @@ int PedestrianAnimationTestSpawner::MaxCount() const {
 }
 
 int PedestrianAnimationTestSpawner::SkinCount() const {
+    if (!pedestrianSkins->crowd) return 0;
     const bool isCrowd = pedestrianTestAnimationSpawnerConfig->GPUSkin();
     return isCrowd ? pedestrianSkins->CrowdSkins()->SkinCount() : pedestrianSkins->Rigs()->SkinCount();
 }
 
 void PedestrianAnimationTestSpawner::OnStart() {
-    CreateSkinSystems({.RigType = city::NpcRigType::PureGPU, .ForceCleanSimulation = true}, *pedestrianSkins);
     ListenToView();
+    if (SkinCount() > 0)
+        CreateSkinSystems({.RigType = city::NpcRigType::PureGPU, .ForceCleanSimulation = true}, *pedestrianSkins);
     Spawn();
 }
 

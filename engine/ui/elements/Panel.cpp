@@ -16,7 +16,7 @@ namespace engine::ui {
 static int Fleetingness(const SceneObject& corner) { return corner.Get<ToastColumn>() ? 2 : corner.Get<Toast>() ? 1 : 0; }
 
 void KeepOffNeighbours(SceneObject& corner) {
-    Rect& rect = *corner.Get<Rect>();
+    Rect& rect = *Ref(corner.Get<Rect>());
     const Area own = ScreenArea(corner);
     const float border = rect.anchorMin.y, height = static_cast<float>(Screen::Size().y);
     if (border != 0 && border != 1) return;  // marks in the world lie in the middle, too, and move with the view

@@ -12,9 +12,10 @@ COMPONENT(ScrollingTextTicker) {
 }
 
 void ScrollingTextTicker::OnFrame() {
-    ui::Rect& rect = *Owner().Get<ui::Rect>();
+    ui::Rect& rect = *Ref(Owner().Get<ui::Rect>());
     const float seconds = GetStage().Time.Now().Delta;
-    const float width = Owner().Get<ui::Label>()->Measure().x, room = Owner().Parent()->Get<ui::Rect>()->LaidOutSize().x;
+    const float width = Ref(Owner().Get<ui::Label>())->Measure().x;
+    const float room = Ref(Ref(Owner().Parent())->Get<ui::Rect>())->LaidOutSize().x;
     if (width <= room) rect.position.x = 0;
     else if (waited_ < startDelay) waited_ += seconds;
     else rect.position.x -= scrollSpeed * seconds;

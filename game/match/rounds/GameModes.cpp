@@ -1,5 +1,6 @@
 #include "game/match/GameModes.h"
 
+#include "engine/base/Log.h"
 #include "engine/relay/RoomView.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/ShowOnly.h"
@@ -67,7 +68,8 @@ void GameModes::OnCreate() {
     *instance = this;
     menuScene_ = Owner().GetScene()->Name();
     GetStage().Keep(Owner());
-    if (Owner().ChildCount() > 0) ShowOnly(Owner(), Owner().Child(0));
+    if (Owner().ChildCount() == 0) return Log::Error("{}: nothing can be played. Give its GameModes a mode.", Name());
+    ShowOnly(Owner(), Owner().Child(0));
     EventBus::Listen(*this, "OnSelectGameMode", [this](const std::string& mode) {
         if (const SceneObject* chosen = Owner().FindChild(mode)) ShowOnly(Owner(), chosen);
     });

@@ -19,7 +19,7 @@ int Remainder(int64_t place, int64_t count) { return static_cast<int>((place % c
 
 void CircularList::OnCreate() {
     for (const Ref<SceneObject>& box : boxes) {
-        box->Get<ui::Button>()->Clicked.Add(this, [this, box] {
+        Ref(box->Get<ui::Button>())->Clicked.Add(this, [this, box] {
             if (box == CenteredBox()) return Chosen(*box);
             const auto clicked = std::ranges::find(boxes, box) - boxes.begin();
             goal_ = shown_[static_cast<size_t>(clicked)].value_or(goal_);
@@ -94,10 +94,10 @@ void CircularList::Arrange() {
     for (size_t i = 0; i < boxes.size(); ++i) {
         boxes[i]->SetActive(shown_[i].has_value());
         if (!shown_[i]) continue;
-        ui::Rect& rect = *boxes[i]->Get<ui::Rect>();
+        ui::Rect& rect = *Ref(boxes[i]->Get<ui::Rect>());
         const auto off = static_cast<float>(static_cast<double>(*shown_[i]) - turned_);
         const float beside = std::min(std::abs(off), 1.0f);
-        ui::Button& button = *boxes[i]->Get<ui::Button>();
+        ui::Button& button = *Ref(boxes[i]->Get<ui::Button>());
         button.isChosen = button.isEntry = shown_[i] == goal_;
         rect.position.x = off * (rect.size.x + ui::Theme::Current().smallGap);
         rect.opacity = Lerp(1, OpacityBeside, beside);
