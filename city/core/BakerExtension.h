@@ -12,7 +12,7 @@ struct BakerEntityRef : BuildTime {
 
 namespace BakerExtension {
 
-// One more entity for the baker's object. Who looks for the object's entity with GetEntity finds this one.
+// One more entity for the baker's object. GetEntity of the object finds this one.
 inline Entity CreateAdditionalEntityWithBakerRef(Baker& baker, Place place) {
     const Entity extra = baker.Extra(place);
     baker.Add(baker.Self(place), BakerEntityRef{.LinkedEntity = extra});

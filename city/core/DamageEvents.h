@@ -5,7 +5,7 @@
 
 namespace city {
 
-// On: it was hit and has survived. Who shows that switches it off.
+// On: it was hit and has survived. The system that shows the hit switches it off.
 struct ProcessHitReactionTag : Switchable {};
 
 // A single component that every world has. Nobody writes the health of another: hits go here, and count early in the next

@@ -23,7 +23,7 @@ private:
     Ref<ObjectPool> objectPool_;
 };
 
-// Hands out the T of pooled copies of one template. Who holds one gives it back with ObjectPoolHelper::ReturnToPool.
+// Hands out the T of pooled copies of one template. A copy is given back with ObjectPoolHelper::ReturnToPool.
 //
 //     class BulletFactory : public SimpleFactoryBase<Bullet> {};
 //     COMPONENT(BulletFactory) {

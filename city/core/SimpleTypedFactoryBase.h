@@ -6,7 +6,7 @@
 
 #include <map>
 
-// Factories of several templates, each under a key. Who holds a copy gives it back with ObjectPoolHelper::ReturnToPool.
+// Factories of several templates, each under a key. A copy is given back with ObjectPoolHelper::ReturnToPool.
 namespace city {
 
 // What they all have, whatever their keys are.

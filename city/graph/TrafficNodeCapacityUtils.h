@@ -8,7 +8,7 @@ class CommandBuffer;
 class EntityManager;
 }  // namespace engine
 
-// Places at traffic nodes: parking, stops and the like hold one car each. Who changes a record writes it back to its node.
+// Places at traffic nodes: parking, stops and the like hold one car each. A changed record is written back to its node.
 namespace city::TrafficNodeCapacityUtils {
 
 inline bool AlreadyLinked(const TrafficNodeCapacityComponent& node, Entity car) { return node.CarEntity == car; }

@@ -38,10 +38,11 @@ Vec3 UpToCars(const CarGrid& cars, const Vec3& from, const Vec3& to, float radiu
 // The way out of cars that have driven into somebody since they were filed.
 Vec3 WayOutOfCars(const EntityManager& entities, const CarGrid& cars, const Vec3& position, float radius);
 
-// What is left of a velocity where cars stand: who walks against one slides along it. Who stands too near steps away. With
+// What is left of a velocity where cars stand: a character slides along them, and steps away if it stands too near. With
 // foresight, the ground counts that a car covers within so many seconds.
 Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec3 velocity, float seconds, float foresight = 0);
-// The same where props stand, whose bodies let people through. Who runs against something narrow goes on beside it.
+// The same where props stand, whose bodies let people through. A character that runs against something narrow goes on beside
+// it.
 struct StandingProp {
     Vec3 Position;  // its middle, on the ground
     Quat Rotation;

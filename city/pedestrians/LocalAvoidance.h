@@ -15,7 +15,7 @@ const CarHashEntityComponent* FindBlockingCar(const CarGrid& cars, const NavAgen
 
 // Whether one stands on a way from corner to corner, however far away.
 bool MeetsCar(const CarGrid& cars, const NavAgentConfig& config, const Vec3& from, const std::vector<Vec3>& way, float radius);
-// The same for a given car. Who stands closer to it than `radius` may walk along it.
+// The same for a given car. People who stand closer to it than `radius` may walk along it.
 bool StandsBetween(const CarHashEntityComponent& car, const Vec3& from, const Vec3& to, float radius);
 
 // Whether somebody is on the way to the door of a bus, tram or train.

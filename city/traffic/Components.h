@@ -360,12 +360,12 @@ struct TrafficNeedsExitComponent {
     int Gate = -1;       // the path that leads to the crossing; the car may still be on a piece of the street before that
     int Way = -1;        // over the crossing
 };
-// On a driver who was shoved out of his lane, and can't get back because of those who wait for him there. The cars beside him
-// drive past him while he stands, and the next one leaves him a gap.
+// On a car that was shoved out of its lane, and can't get back because others wait for it there. The cars
+// beside it drive past while it stands, and the next one leaves it a gap.
 struct TrafficWaitsAsideComponent {
     int Lane = -1;
-    float FreeHalfWidth = 0;  // metres that he leaves of it, from its middle
-    Vec3 Gap{0, 0, 0};        // where on the lane others let him in
+    float FreeHalfWidth = 0;  // metres that the car leaves of it, from its middle
+    Vec3 Gap{0, 0, 0};        // where on the lane others let it in
 };
 
 // --- at nodes that ask for more than driving on ---

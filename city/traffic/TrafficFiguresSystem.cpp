@@ -222,7 +222,7 @@ struct TrafficFiguresSystem : System {
             if (RunsRed(Entities(), watched.Line, at, to) && !isWagon && Entities().IsOn<AliveTag>(car))
                 count(figures.RedLightRuns, "a car runs a red light");
             const auto* parked = Entities().TryGet<TrafficParkedComponent>(car);
-            // In a car park its driver waits for those of others, who may find no gap either.
+            // In a car park, cars leave one by one, and the first may find no gap.
             const bool waitsForTurn =
                 HasAny(Entities().Get<const TrafficStateComponent>(car).TrafficIdleState, TrafficIdleState::WaitForExitArea);
             const bool isPutOff = waitsForTurn || (parked && parked->IsPutOff);

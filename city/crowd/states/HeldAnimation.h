@@ -18,7 +18,7 @@ struct HeldAnimation {
     float Seconds = 0;  // since it began, if it plays once
 };
 
-// Of the movement. Whoever can't get on is seen standing, whoever steps aside walking, and whoever stands in a fright cowers,
+// Of the movement. People who can't get on are seen standing, those who step aside walk, and those who stand in a fright cower,
 // if there is a clip for it.
 AnimationState ShownMovement(const AnimationDataBlob& tables, const StateComponent& state, const PaceComponent* pace,
                              bool isFrightened);

@@ -279,7 +279,7 @@ struct StreetTo {
         return IsStraight() && !AreInLine(Arm, End.Node()) && !HasKinkBefore(End.Node()) &&
                TightestRadius(LineBetween(Arm, End.Node())) >= Street().RadiusForLongVehicles();
     }
-    // Somebody who set one of its points by hand wants to keep it.
+    // A point that its designer has set by hand stays.
     bool IsPlain() const {
         constexpr float Same = 0.5f;                               // metres
         constexpr std::array Gaps{DrawnStreet::Gap, RoomToMerge};  // its lanes may have changed since

@@ -10,7 +10,7 @@ class RoadSegment;
 class LinePen {
 public:
     static void RunTrams(TrafficPublicRoute& line, bool areTrams);  // on rails in its streets, or buses without
-    // Of its fields. Who names a tram, or chooses trains, gets rails; a bus runs without.
+    // Of its fields. A tram or a train gets rails; a bus runs without.
     static void AfterChange(TrafficPublicRoute& line, std::string_view field);
     void Begin(TrafficPublicRoute& line);      // or goes on with one. Without vehicles, it gets buses
     void BeginAnew(TrafficPublicRoute& line);  // it keeps its streets until the first click that gives it others

@@ -152,7 +152,7 @@ Vec3 SlideAlongPeople(const PeopleGrid& people, Entity self, const Vec3& positio
         const Gap gap{NormalizedSafe(Flat(way)), Length(Flat(way)) - other.ColliderRadius};
         const bool walked = Length(velocity) > Walks;
         SlideAlong(gap, radius, seconds, velocity);
-        // Somebody who walks straight at another would stand before him for ever.
+        // Characters that walk straight at each other would stand there for ever.
         if (walked && Length(velocity) < Stuck) velocity = Cross(Up, gap.Outwards) * Walks;
         return false;
     });

@@ -232,7 +232,7 @@ void ChasingCarBehaviour::OnFrame() {
     }
 }
 
-// While its crew drives it, nobody walks through it, and it runs over whom it hits. Later the traffic gets round it, and a
+// While the police drive it, the car is solid, and runs people over. Later the traffic gets round it, and a
 // player can take it unless it is a wreck.
 void ChasingCarBehaviour::FileAmongCars(bool hasCrew, const Vec3& velocity) {
     const Entity car = EntityOf(Owner());

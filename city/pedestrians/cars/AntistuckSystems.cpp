@@ -41,7 +41,7 @@ template <typename... Terms>
 using Touched = Query<DestinationComponent, On<HasCollisionTag, AliveTag>, Absent<CustomMovementTag>,
                       Absent<CustomLocomotionTag>, Terms...>;
 
-// Straight away from the car's middle, or along the wall that is there. Who stands exactly there walks where they face.
+// Straight away from the car's middle, or along the wall that is there. People who stand exactly there walk on as they face.
 AntistuckDestinationComponent PlanDetour(const PhysicsWorld& physics, const LocalTransform& at, const Vec3& car, float length) {
     Vec3 away = NormalizedSafe(Flat(at.Position - car));
     if (away == Zero) away = NormalizedSafe(Flat(at.Forward()));

@@ -18,7 +18,7 @@ float ClearanceOf(const ImpactTriggerData& fright, const Vec3& from, const Vec3&
 Entity WayOn(const EntityManager& entities, const ImpactTriggerData& fright, Entity node, const Vec3& position, uint32_t seed);
 
 // For somebody between two nodes, who asks again on the way. People wait at a kerb for the road before them, which is no way
-// out. Who walks turns back rather than cross in front of a gun; who runs already doesn't, or would run to and fro between two.
+// out. People who walk turn back rather than cross in front of a gun. Runners don't, or they would run to and fro between two.
 enum class Pace { Waits, Walks, Runs };
 enum class Choice { GoOn, TurnBack, Stand };
 Choice OnLeg(const EntityManager& entities, const ImpactTriggerData& fright, const Vec3& position,

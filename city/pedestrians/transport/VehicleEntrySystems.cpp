@@ -1,4 +1,4 @@
-// People get into vehicles, and so leave the simulation. Who cannot get in turns back.
+// People get into vehicles, and so leave the simulation. If they can't get in, they turn back.
 #include "city/core/EntityPools.h"
 #include "city/core/Groups.h"
 #include "city/core/SystemBases.h"

@@ -51,7 +51,7 @@ bool MustWait(const EntityManager& entities, Entity from, Entity to);
 // Whether one waits at a crosswalk without a light, for a car that has stood for people long enough.
 bool LetsCarPass(const EntityManager& entities, const CarGrid* cars, Entity from, Entity to);
 
-// Notes the lights of a new leg, and asks to walk, cross or wait. Who is refused turns back.
+// Notes the lights of a new leg, and asks to walk, cross or wait. People who are refused turn back.
 void Process(const EntityManager& entities, const CarGrid* cars, DestinationComponent& destination, NextStateComponent& next);
 // Crossing or walking, whatever the lights show.
 ActionState GetCrossingState(const EntityManager& entities, const DestinationComponent& destination);

@@ -15,8 +15,8 @@ struct PedestrianStateSystem;
 
 namespace {
 
-// The share of the remaining turn that a second makes. Who is about to pass their aim turns faster, or they would circle it;
-// and so does who runs, or their curve would lead through a wall.
+// The share of the remaining turn that a second makes. People who are about to pass their aim turn faster, or they would circle
+// it; and so do runners, or their curve would lead through a wall.
 float TurnRate(const PedestrianMovementSettings& movement, const LocalTransform& at, const Vec3& direction,
                float destinationDistanceSQ) {
     constexpr float RotationSpeedMultiplier = 2.5f, SideTargetDirectionDot = 0.2f;

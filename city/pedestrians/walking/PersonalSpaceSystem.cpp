@@ -74,7 +74,7 @@ void KeepApart(const Walker& walker, const NpcHashEntityComponent& other, const 
     yielding.Apart += away * ((space - distance) * ShareOf(other));
 }
 
-// At the moment when the two will be nearest. Who would meet face to face passes on the right.
+// At the moment when the two will be nearest. People who would meet face to face pass on the right.
 void PassBy(const Walker& walker, const PassingCharacter& other, float share, Yielding& yielding) {
     constexpr float FaceToFace = 0.05f, Soonest = 0.3f;
     const Vec3 way = Flat(other.Position - walker.Position), approach = walker.Velocity - other.Velocity;
@@ -211,7 +211,7 @@ struct PersonalSpaceSystem : System {
         fleeing_.Parallel(keepApart);
     }
 
-    // Who stands only steps aside: before a kerb there is the road. Who walks gets on, however many are in the way.
+    // People who stand only step aside: before a kerb there is the road. Walkers get on through any crowd.
     static void StepApart(const Strip& strip, Vec3 way, float speed, float seconds, LocalTransform& at) {
         constexpr float Rate = 4, Fastest = 1.5f;  // the share of the way that a second makes; m/s
         constexpr float MostBack = 0.5f;           // of the speed

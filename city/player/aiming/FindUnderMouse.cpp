@@ -87,7 +87,7 @@ Target FindSeated(Stage& stage, const BulletWayComponent& sight) {
     return nearest;
 }
 
-// Arms, weapons and hats reach out of the body that a bullet strikes. Who points at them, and at nothing else, means that.
+// Arms, weapons and hats reach out of the body that a bullet strikes. A mouse that points at nothing but these means the body.
 Target FindTarget(Stage& stage, const BulletWayComponent& sight, std::span<const Entity> seenThrough) {
     constexpr float Arm = 0.2f;  // metres
     const auto find = [&](float beside) {

@@ -27,7 +27,7 @@ public:
 
 private:
     SceneObject* SpawnBand(const RigidTransform& around);
-    // Null: nobody could get into it, and it is gone. Who finds no seat stands on the pavement.
+    // Null: nobody could get into it, and it is gone. Friends without a seat stand on the pavement.
     SceneObject* SpawnInCar(const CarData& car, const Vec3& pavement);
     // By the place in the band: the player is 0.
     SceneObject* SpawnOnFoot(int index, const RigidTransform& around, std::vector<Vec3>& taken);

@@ -8,7 +8,7 @@
 
 namespace city {
 
-// Places lie beside a road. Who parks on it holds up everybody behind.
+// Places lie beside a road. A car that parks on it holds up all the others.
 void WarnOfParkingOnRoad(const TrafficNode& node) {
     if (node.trafficNodeType != TrafficNodeType::Parking || !node.GetAnyPath(/*external=*/true)) return;
     Log::Warning(

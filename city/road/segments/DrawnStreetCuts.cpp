@@ -106,7 +106,7 @@ void JoinToRing(const RoadSegmentCreator& street, const RoadSegmentCreator& rest
 
 // A ring consists of two streets. The second one is the middle of one stretch, so that all bends belong to the first. Where
 // that would leave a sharp corner on either side, the two are parts of the ring that begin and end on two stretches. Where one
-// keeps to the right, a roundabout leads round against the clock: otherwise all who drive onto it cross the way of those who
+// keeps to the right, a roundabout leads round against the clock: otherwise cars that drive onto it cross the way of cars that
 // leave it.
 RoadSegmentCreator* DrawnStreet::CloseCustomPath() {
     constexpr float LongestPiece = 8, ShortestPiece = 5, Lead = 3;

@@ -64,7 +64,7 @@ private:
     size_t count_ = 0;
 };
 
-// That it leaves to what it finds. Who backs up does so slowly, and behind him somebody stands who has left little room.
+// Metres that the car leaves to what it finds. It backs up slowly, and the car behind it has left little room.
 float GapOf(const RaycastConfig& config, const Caster& car);
 
 // `distance`: that the box went until it hit something that counts.

@@ -152,7 +152,7 @@ struct TrafficSceneRaycastObstacleSystem : System {
         const Vec3 offset = glm::abs(Conjugate(at.Rotation) * (point - at.Position));
         return offset.x < bounds.Size.x / 2 + Slack && offset.z < bounds.Size.z / 2 + Slack;
     }
-    // Whom it drives round may also be somebody on foot, who has no hull.
+    // The car may also be passing a person on foot, who has no hull.
     bool IsOn(Entity passed, const Vec3& point) const {
         const auto* bounds = Entities().TryGet<const BoundsComponent>(passed);
         return bounds && IsOn(Entities().Get<const LocalToWorld>(passed), *bounds, point);

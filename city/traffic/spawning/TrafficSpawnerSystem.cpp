@@ -90,7 +90,7 @@ struct Coming {
     bool IsParked = false;  // in the place that the path leads out of
 };
 
-// People cross streets, and go round cars that stand there. Who is under a car that appears, or steps there, dies.
+// People cross streets, and go round cars that stand there. A new car would kill people who stand there.
 bool HasPeople(const EntityManager& entities, const RigidTransform& place, const Vec3& size) {
     constexpr float Step = 0.8f;
     const auto* people = entities.TrySingle<NpcHashMap>();

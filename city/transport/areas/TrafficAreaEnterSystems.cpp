@@ -70,7 +70,8 @@ struct TrafficAreaProcessNodeSystem : System {
         EntityManager& entities = Entities();
         const auto* link = entities.TryGet<TrafficAreaLinked>(car);
         const bool isNew = !link || link->AreaEntity != area;
-        // Two areas may share an exit, and the lane names only one of them. Who comes there has left the other one, too.
+        // Two areas may share an exit, and the lane names only one of them. A car that comes there has left the other area,
+        // too.
         if (role == TrafficAreaNodeType::Exit) return link ? TrafficAreaQueues::LetGo(entities, car) : void();
         if (isNew && link && entities.Has<TrafficAreaComponent>(link->AreaEntity))
             TrafficAreaQueues::Drop(entities, link->AreaEntity, car);

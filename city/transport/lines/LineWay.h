@@ -15,7 +15,7 @@ bool IsThroughRoad(const Path& path);
 
 // Lanes of one street in one direction, of which a line takes any. The first one is preferred.
 using Lanes = std::vector<Path*>;
-// The lane comes first. Who chose a track wants no lane of the street, and the other way round.
+// The lane comes first. A track is never taken for a lane of the street.
 Lanes LanesBeside(Path& lane);
 
 // Where a line ran before the roads changed, and where it may run.
