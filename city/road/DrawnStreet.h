@@ -12,7 +12,6 @@
 namespace city {
 
 class RoadSegmentCreator;
-struct ParkedPlace;
 struct StreetBend;
 
 // A street that follows a line between two nodes. Its custom path is that line, the middle of the road, and each lane has a
@@ -63,7 +62,7 @@ public:
         std::vector<Vec3> Before, Behind;
         std::string Obstacle;  // why there is no room for it
     };
-    static Cut PlanCut(std::span<const Vec3> line, std::span<const ParkedPlace> places, const Vec3& point, float gap);
+    static Cut PlanCut(std::span<const Vec3> line, std::span<const Vec3> places, const Vec3& point, float gap);
     RoadSegmentCreator* CutCustomPath(const Vec3& point, float gap = Gap);
     // Its parking places are taken up for the work, and laid again beside what it makes of the street. False when some have no
     // room there.

@@ -30,15 +30,15 @@ public:
     // stay where they are.
     void MoveTo(const Vec3& position);
     // Or into the next street, to the first room at least so many metres on. These places are about to be put back, too.
-    void MoveOn(float least, std::vector<ParkedPlace> places);
+    void MoveOn(float least, std::vector<Vec3> places);
     const std::string& Obstacle() const { return obstacle_; }  // why it came no nearer; empty: it is there
     // Both become one street, if they are alike and make no ring.
     void Close(RoadSegmentPlacer& placer);
 
 private:
-    std::vector<ParkedPlace> WithOwnPlaces(std::vector<ParkedPlace> places) const;
+    std::vector<Vec3> WithOwnPlaces(std::vector<Vec3> places) const;
     float MetresNow() const;  // from where the line begins
-    DrawnStreet::Cut PlanAt(float metres, std::span<const ParkedPlace> places) const;
+    DrawnStreet::Cut PlanAt(float metres, std::span<const Vec3> places) const;
     void CutAnew(DrawnStreet::Cut cut);
 
     Ref<TrafficNode> end_, next_;

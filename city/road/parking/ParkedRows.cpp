@@ -1,6 +1,5 @@
 #include "city/road/parking/ParkedRows.h"
 
-#include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNodeExtension.h"
@@ -8,65 +7,16 @@
 
 namespace city {
 
-// Behind places across the road, people come round the row there. Before lanes merge, a car needs to see those beside it.
-float LastMetres(const Path& lane, bool across) {
-    constexpr float BeforeMerging = 15;
-    const TrafficNode* end = lane.connectedTrafficNode.Get();
-    const TrafficNode* next = end ? EndOfStreet(*end) : nullptr;
-    return next && next->laneCount < end->laneCount ? BeforeMerging : across ? 6 : 2;
-}
-
-// Where a car leaves the lane on its way into a place.
-static float MetresToTurn(const Path& wayIn, std::span<const Vec3> lane) {
-    constexpr float Aside = 0.1f;
-    const std::vector<Vec3> points = PathHelper::ControlPoints(wayIn);
-    size_t i = points.size() - 1;
-    while (i > 0 && PathHelper::DistanceTo(lane, points[i]) > Aside) --i;
-    return PathHelper::MetresAlong(lane, points[i]);
-}
-
-std::vector<ParkedPlace> PlacesOf(const RoadSegmentCreator& street) {
-    constexpr float BeforeTurn = 1;  // metres behind the beginning of a lane
-    std::vector<ParkedPlace> places;
-    const std::vector<Path*> paths = street.Owner().GetAllInChildren<Path>();
-    for (const Ref<TrafficNode>& node : street.createdTrafficNodes) {
-        if (!node || !street.IsParkingPlace(*node)) continue;
-        ParkedPlace& place = places.emplace_back(node->Owner().Position());
-        const Path* wayOut = node->GetAnyPath(/*external=*/false);
-        const Path* lane = wayOut ? wayOut->connectedPath.Get() : nullptr;
-        if (!lane) continue;
-        const std::vector<Vec3> road = lane->WaypointPositions();
-        const auto metresTo = [&](const Vec3& point) { return PathHelper::MetresAlong(road, point); };
-        const float last = metresTo(wayOut->EndPosition());
-        float first = last;
-        for (const Vec3& point : PathHelper::ControlPoints(*wayOut)) first = std::min(first, metresTo(point));
-        for (const Path* wayIn : paths)
-            if (wayIn->connectedTrafficNode == node) first = std::min(first, MetresToTurn(*wayIn, road));
-        const int stretch = PathHelper::NearestStretch(road, place.Position);
-        place.Along = Normalized(road[stretch + 1] - road[stretch]);
-        const bool isAcross = std::abs(Dot(node->Owner().Forward(), place.Along)) < 0.5f;
-        place.Before = metresTo(place.Position) - std::max(first - BeforeTurn, 0.0f);
-        place.Behind = std::min(last + LastMetres(*lane, isAcross), lane->GetPathLength()) - metresTo(place.Position);
-    }
+std::vector<Vec3> PlacesOf(const RoadSegmentCreator& street) {
+    std::vector<Vec3> places;
+    for (const Ref<TrafficNode>& node : street.createdTrafficNodes)
+        if (node && street.IsParkingPlace(*node)) places.push_back(node->Owner().Position());
     return places;
 }
 
 float MetresToPlace(std::span<const Vec3> line, const Vec3& point, const Vec3& place) {
     const float aside = PathHelper::DistanceTo(line, place), distance = Distance(point, place);
     return std::sqrt(std::max(distance * distance - aside * aside, 0.0f));
-}
-
-std::optional<PlaceTooNear> FindPlaceTooNear(std::span<const Vec3> line, std::span<const ParkedPlace> places, const Vec3& point,
-                                             float reach) {
-    constexpr float Rounding = 0.1f;
-    std::optional<PlaceTooNear> nearest;
-    for (const ParkedPlace& place : places) {
-        const bool isBefore = Dot(point - place.Position, place.Along) < 0;
-        const float metres = MetresToPlace(line, point, place.Position);
-        const float needed = reach + (isBefore ? place.Before : place.Behind);
-        if (metres < needed - Rounding && (!nearest || metres < nearest->Metres)) nearest = {metres, needed};
-    }
-    return nearest;
 }
 
 std::vector<Vec3> LaneBefore(std::span<const Vec3> lane, Vec3& swingsIn, const Vec3& next) {

@@ -6,22 +6,9 @@
 
 namespace city {
 
-struct ParkedPlace {
-    Vec3 Position;
-    Vec3 Along{0, 0, 0};           // the direction of its lane
-    float Before = 0, Behind = 0;  // metres of that in which cars turn in and come out again. No street ends in them
-};
-std::vector<ParkedPlace> PlacesOf(const RoadSegmentCreator& street);
-// Of a lane, in which nobody comes back onto it from a place.
-float LastMetres(const Path& lane, bool across);
+std::vector<Vec3> PlacesOf(const RoadSegmentCreator& street);
 // Metres along the street from one of its points to a place beside it, however far aside that lies.
 float MetresToPlace(std::span<const Vec3> line, const Vec3& point, const Vec3& place);
-// The nearest one that lies too near for a street to end so many metres from one of its points.
-struct PlaceTooNear {
-    float Metres, Needed;
-};
-std::optional<PlaceTooNear> FindPlaceTooNear(std::span<const Vec3> line, std::span<const ParkedPlace> places, const Vec3& point,
-                                             float reach);
 // The points of a lane that a car passes before it swings in, towards the next point of its way into a place. Right behind a
 // bend, it swings in a little later, so that the ways into all places of the row go round that.
 std::vector<Vec3> LaneBefore(std::span<const Vec3> lane, Vec3& swingsIn, const Vec3& next);

@@ -263,6 +263,15 @@ Manoeuvre AcrossManoeuvre(float aside) {
     return way;
 }
 
+// Of the lane, in which nobody comes back onto it. Behind places across the road, people come round the row there. Before lanes
+// merge, a car needs to see those beside it.
+float LastMetres(const Path& lane, bool across) {
+    constexpr float BeforeMerging = 15;
+    const TrafficNode* end = lane.connectedTrafficNode.Get();
+    const TrafficNode* next = end ? EndOfStreet(*end) : nullptr;
+    return next && next->laneCount < end->laneCount ? BeforeMerging : across ? 6 : 2;
+}
+
 // The straight part of a line that a point lies beside: metres to where it begins and ends.
 std::pair<float, float> StraightPart(std::span<const Vec3> line, const Vec3& point) {
     constexpr float Straight = 0.9998f;  // the cosine of a degree

@@ -50,8 +50,8 @@ bool DrawnEnd::Shorten(float metres) const {
 std::optional<float> DrawnEnd::MetresToPlaces() const {
     const std::vector<Vec3> line = LineFrom();
     std::optional<float> nearest;
-    for (const ParkedPlace& place : PlacesOf(*street_)) {
-        const float metres = PathHelper::MetresAlong(line, place.Position);
+    for (const Vec3& place : PlacesOf(*street_)) {
+        const float metres = PathHelper::MetresAlong(line, place);
         nearest = std::min(metres, nearest.value_or(metres));
     }
     return nearest;

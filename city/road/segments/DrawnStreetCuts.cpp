@@ -27,13 +27,12 @@ static std::vector<Vec3> CutAt(std::vector<Vec3> points, const Vec3& end, const 
     return points;
 }
 
-DrawnStreet::Cut DrawnStreet::PlanCut(std::span<const Vec3> line, std::span<const ParkedPlace> places, const Vec3& point,
-                                      float gap) {
+DrawnStreet::Cut DrawnStreet::PlanCut(std::span<const Vec3> line, std::span<const Vec3> places, const Vec3& point, float gap) {
     constexpr float LeastLength = 15, Straight = 1;
     const int stretch = PathHelper::NearestStretch(line, point);
     const Vec3 along = Normalized(line[stretch + 1] - line[stretch]);
     const Vec3 foot = PathHelper::NearestPoint(line[stretch], line[stretch + 1], point);
-    const float fromEnds = LeastLength + gap / 2;
+    const float fromEnds = LeastLength + gap / 2, fromPlaces = RoomBesidePlaces + gap / 2;
     if (std::min(Distance(foot, line.front()), Distance(foot, line.back())) < fromEnds) {
         return {.Obstacle =
                     fmt::format("That is too near the next stop, junction or end: {:.0f} m are needed.", std::ceil(fromEnds))};
@@ -42,8 +41,9 @@ DrawnStreet::Cut DrawnStreet::PlanCut(std::span<const Vec3> line, std::span<cons
     const auto liesBeside = [&](const Vec3& end) { return PathHelper::DistanceTo(line, end) > Straight; };
     if (std::ranges::any_of(ends, liesBeside))
         return {.Obstacle = fmt::format("The street bends there. {:.0f} m of it have to be straight.", gap)};
-    if (const auto place = FindPlaceTooNear(line, places, foot, gap / 2))
-        return {.Obstacle = fmt::format("That is too near the parking places: {:.0f} m are needed.", std::ceil(place->Needed))};
+    const auto isTooNear = [&](const Vec3& place) { return MetresToPlace(line, foot, place) < fromPlaces; };
+    if (std::ranges::any_of(places, isTooNear))
+        return {.Obstacle = fmt::format("That is too near the parking places: {:.0f} m are needed.", std::ceil(fromPlaces))};
     Cut cut{.Before = CutAt({line.begin(), line.begin() + stretch + 1}, ends[0], along),
             .Behind = CutAt({line.rbegin(), line.rend() - stretch - 1}, ends[1], -along)};
     std::ranges::reverse(cut.Behind);

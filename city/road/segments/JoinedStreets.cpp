@@ -75,7 +75,7 @@ static std::optional<std::vector<Vec3>> WithBend(std::span<const Vec3> line, std
 
 // The next street of a ring gives a wide bend some of its metres. One that is too short for that first takes as many from the
 // street behind it.
-static void MakeRoomToBend(TrafficNode& end, TrafficNode& next, const std::vector<ParkedPlace>& places) {
+static void MakeRoomToBend(TrafficNode& end, TrafficNode& next, const std::vector<Vec3>& places) {
     constexpr float Room = 20, ShortestRest = 20;  // metres
     const DrawnEnd farEnd = DrawnEnd::Of(&next)->Far();
     const float lack = Room + ShortestRest - PathHelper::LengthOf(farEnd.LineTo());
@@ -86,8 +86,8 @@ static void MakeRoomToBend(TrafficNode& end, TrafficNode& next, const std::vecto
 
 // In place of a junction, the street that ended before one arm is led to what lies before the other. Parking places are put
 // back there afterwards.
-static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficNode& next,
-                        const std::vector<ParkedPlace>& places, RoadSegmentPlacer& placer) {
+static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficNode& next, const std::vector<Vec3>& places,
+                        RoadSegmentPlacer& placer) {
     auto* roads = junction.Owner().GetInParents<RoadParent>();
     const std::optional<DrawnEnd> here = DrawnEnd::WithoutPlaces(&end), there = DrawnEnd::WithoutPlaces(&next);
     std::vector<Vec3> bendBefore = junction.bendBefore;
@@ -117,7 +117,7 @@ static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficN
 }
 
 // The middle of that straight stretch which lies nearest to the middle of the street, if it can be cut there.
-static Vec3 PlaceToOpen(const RoadSegmentCreator& street, std::span<const ParkedPlace> places) {
+static Vec3 PlaceToOpen(const RoadSegmentCreator& street, std::span<const Vec3> places) {
     std::vector<Vec3> line = street.drawnStreet.Line();
     JoinStretches(line);
     const float half = PathHelper::LengthOf(line) / 2;
@@ -137,7 +137,7 @@ static Vec3 PlaceToOpen(const RoadSegmentCreator& street, std::span<const Parked
 
 // A street that leads from one arm round to the other becomes two, since no segment is its own neighbour. False where it
 // cannot. Its parking places are taken out for now.
-static bool OpenRing(const TrafficNode& arm, const TrafficNode& other, std::span<const ParkedPlace> places) {
+static bool OpenRing(const TrafficNode& arm, const TrafficNode& other, std::span<const Vec3> places) {
     const std::optional<DrawnEnd> end = DrawnEnd::WithoutPlaces(NeighbourOf(arm));
     if (!end || &end->Far().Node() != NeighbourOf(other)) return true;
     RoadSegmentCreator& street = end->Street();
@@ -163,7 +163,7 @@ static bool ReplaceByStreet(RoadSegmentCreator& junction, const TrafficNode& arm
                             RoadSegmentPlacer& placer) {
     auto* roads = junction.Owner().GetInParents<RoadParent>();
     ParkedRows rows;
-    std::vector<ParkedPlace> places;
+    std::vector<Vec3> places;
     for (const TrafficNode* end : {&arm, &other}) {
         auto* street = NeighbourOf(*end)->Owner().GetInParents<RoadSegmentCreator>();
         if (!street || street->drawnStreet.Line().empty()) continue;

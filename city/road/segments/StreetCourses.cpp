@@ -94,9 +94,9 @@ void JoinStretches(std::vector<Vec3>& line) {
     }
 }
 
-static void OpenOpposite(std::vector<Vec3>& ring, std::span<const ParkedPlace> places) {
+static void OpenOpposite(std::vector<Vec3>& ring, std::span<const Vec3> places) {
     constexpr float Lead = 1, Step = 5;  // metres: that stay straight on either side, and between places that are tried
-    constexpr float Margin = DrawnStreet::Gap / 2 + Lead;
+    constexpr float Margin = DrawnStreet::Gap / 2 + Lead, FromPlaces = DrawnStreet::RoomBesidePlaces + DrawnStreet::Gap / 2;
     JoinStretches(ring);
     const float half = PathHelper::LengthOf(ring) / 2;
     float way = 0, nearest = std::numeric_limits<float>::max();
@@ -106,7 +106,8 @@ static void OpenOpposite(std::vector<Vec3>& ring, std::span<const ParkedPlace> p
         const float length = Distance(ring[i - 1], ring[i]);
         const auto tryAt = [&](float metres) {
             const Vec3 place = Lerp(ring[i - 1], ring[i], metres / length);
-            const bool isFree = !FindPlaceTooNear(ring, places, place, DrawnStreet::Gap / 2);
+            const bool isFree =
+                std::ranges::none_of(places, [&](const Vec3& one) { return MetresToPlace(ring, place, one) < FromPlaces; });
             const float away = std::abs(way + metres - half) + (isFree ? 0 : 2 * half);
             if (away < nearest) nearest = away, stretch = i, opening = place;
             return isFree;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "city/road/RoadTypes.h"
-#include "city/road/parking/ParkedRows.h"
 #include "engine/base/Maths.h"
 
 #include <algorithm>
@@ -21,7 +20,7 @@ struct StreetCourse {
     std::vector<RoadSegmentCreator*> Continuations;  // drawn streets in line with it, which become part of it once it is cut
     TrafficNode *First = nullptr, *Last = nullptr;
     std::vector<Vec3> Points;  // of its middle
-    std::vector<ParkedPlace> Places;
+    std::vector<Vec3> Places;  // for parking, beside it
     bool FirstIsOpen = false, LastIsOpen = false;
     bool RunsBack = false;    // one way, from the last point to the first
     bool IsRing = false;      // its ends are joined to each other

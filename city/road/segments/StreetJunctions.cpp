@@ -256,18 +256,18 @@ std::string EndIsTooNear(const Piece& piece, const Vec3& crossing, float missing
     return tooNear(isStop ? "a stop is" : "the next street is", end.Owner().Position());
 }
 
-// A message about the parking places of a street that leave no room for its arms. Empty: there are none.
+// A message about the parking places of a street that lie where its arms would. Empty: there are none.
 std::string PlacesAreTooNear(const CutStreet& street, const std::vector<Arm>& arms, const Vec3& crossing) {
     const auto isOn = [](const std::optional<Piece>& piece, const Arm& arm) { return piece && arm.Street == &piece->Plan; };
-    float reach = 0;
+    float reach = 0, nearest = INFINITY;
     for (const Arm& arm : arms) {
         if (isOn(street.Before, arm) || isOn(street.Behind, arm))
-            reach = std::max(reach, Distance(arm.Position, crossing) + DrawnStreet::Gap);
+            reach = std::max(reach, Distance(arm.Position, crossing) + DrawnStreet::RoomBesidePlaces);
     }
-    const auto place = FindPlaceTooNear(street.Whole.Points, street.Whole.Places, crossing, reach);
-    if (!place) return {};
-    return TooNear("parking places are", place->Metres, place->Needed) +
-           ". They can go first: pick one, and \"Remove the line\"";
+    for (const Vec3& place : street.Whole.Places)
+        nearest = std::min(nearest, MetresToPlace(street.Whole.Points, crossing, place));
+    if (nearest >= reach) return {};
+    return TooNear("parking places are", nearest, reach) + ". They can go first: pick one, and \"Remove the line\"";
 }
 
 // Shortens the pieces up to the arms of a junction between them.

@@ -61,7 +61,7 @@ bool StreetSeam::LeadsTo(const Vec3& position) const {
     return PathHelper::DistanceTo(line_, position) < Distance(start_, position) / 4;
 }
 
-std::vector<ParkedPlace> StreetSeam::WithOwnPlaces(std::vector<ParkedPlace> places) const {
+std::vector<Vec3> StreetSeam::WithOwnPlaces(std::vector<Vec3> places) const {
     for (const RoadSegmentCreator* street : {street_.Get(), nextStreet_.Get()})
         std::ranges::copy(PlacesOf(*street), std::back_inserter(places));
     return places;
@@ -69,7 +69,7 @@ std::vector<ParkedPlace> StreetSeam::WithOwnPlaces(std::vector<ParkedPlace> plac
 
 float StreetSeam::MetresNow() const { return PathHelper::MetresAlong(line_, end_->Owner().Position()) + gap_ / 2; }
 
-DrawnStreet::Cut StreetSeam::PlanAt(float metres, std::span<const ParkedPlace> places) const {
+DrawnStreet::Cut StreetSeam::PlanAt(float metres, std::span<const Vec3> places) const {
     const Vec3 place = PathHelper::PointAlong(line_, metres);
     const std::string bend = FindBend(line_, place, gap_);
     return bend.empty() ? DrawnStreet::PlanCut(line_, places, place, gap_) : DrawnStreet::Cut{.Obstacle = bend};
@@ -85,7 +85,7 @@ void StreetSeam::CutAnew(DrawnStreet::Cut cut) {
 }
 
 void StreetSeam::MoveTo(const Vec3& position) {
-    const std::vector<ParkedPlace> places = WithOwnPlaces({});
+    const std::vector<Vec3> places = WithOwnPlaces({});
     const float now = MetresNow();
     float metres = PathHelper::MetresAlong(line_, position) + gap_ / 2;
     DrawnStreet::Cut cut = PlanAt(metres, places);
@@ -98,7 +98,7 @@ void StreetSeam::MoveTo(const Vec3& position) {
     CutAnew(std::move(cut));
 }
 
-void StreetSeam::MoveOn(float least, std::vector<ParkedPlace> places) {
+void StreetSeam::MoveOn(float least, std::vector<Vec3> places) {
     constexpr float Leg = 10;  // metres, by which the next bend is still known for one
     places = WithOwnPlaces(std::move(places));
     const float now = MetresNow(), length = PathHelper::LengthOf(line_);
