@@ -1,11 +1,9 @@
 #include "city/props/BrokenPosts.h"
 
 #include "engine/entities/EntityManager.h"
-#include "engine/entities/World.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/CollisionCategories.h"
 #include "engine/physics/Components.h"
-#include "engine/physics/PhysicsWorld.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/scene/Layers.h"
 #include "engine/scene/SceneObject.h"
@@ -13,32 +11,18 @@
 
 #include <glm/common.hpp>
 
-#include <cmath>
-
 namespace city::BrokenPosts {
 
 static constexpr float Bumper = 0.5f;  // metres: where it is hit
 
-// For bodies of entities, houses are ground: it would lean against one, and the car would stand around it. So it falls along
-// the wall.
-static Vec3 PastWalls(World& world, const Vec3& push, const Vec3& from, float reach) {
-    const Vec3 way = NormalizedSafe(Flat(push));
-    const auto wall = PhysicsWorld::Of(world).CastRay(from, from + way * reach,
-                                                      {.Categories = {.CollidesWith = CollisionCategories::Ground}});
-    if (!wall) return push;
-    const Vec3 along = NormalizedSafe(Cross(Up, wall->Normal));
-    return along * std::copysign(Length(Flat(push)), Dot(along, push));
-}
-
-void BreakOff(World& world, Entity prop) {
-    EntityManager& entities = world.Entities();
+void BreakOff(EntityManager& entities, Entity prop) {
     const auto* mass = entities.TryGet<BodyMass>(prop);
     if (!mass || !entities.Has<BodyVelocity>(prop) || !entities.Has<BodyCollider>(prop)) return;
     const LocalTransform& at = entities.Get<LocalTransform>(prop);
     BodyVelocity& velocity = entities.Edit<BodyVelocity>(prop);
     const SolidBounds bounds = entities.Get<BodyCollider>(prop).Shape.BoundsAt({at.Position, at.Rotation});
-    const Vec3 hit = at.Position + at.Up() * Bumper, size = bounds.Max - bounds.Min;
-    const PostFall fall = PostFallAfter(PastWalls(world, VelocityAt(velocity, *mass, at, hit), hit, size.y), size);
+    const PostFall fall =
+        PostFallAfter(VelocityAt(velocity, *mass, at, at.Position + at.Up() * Bumper), bounds.Max - bounds.Min);
     velocity.Linear = fall.Velocity;
     SetAngularVelocityInWorld(velocity, *mass, at.Rotation, fall.Turning);
     entities.Edit<BodyCollider>(prop).Filter.CollidesWith = CollisionCategories::Ground;

@@ -73,7 +73,7 @@ struct PropsDamageSystem : System {
             [&](Entity prop, const PropsComponent& placed, const LocalTransform& at, Touch<PropsProcessDamageTag> process) {
                 if (!IsDisplaced(placed, at)) return;
                 process.Switch(true);
-                BrokenPosts::BreakOff(GetWorld(), prop);
+                BrokenPosts::BreakOff(Entities(), prop);
             });
     }
 };

@@ -152,26 +152,6 @@ TEST_F(StreetProps, StayBehindTheCarThatRamsThem) {
     EXPECT_TRUE(IsSolid(post));
 }
 
-TEST_F(StreetProps, APostFallsAlsoBeforeAWall) {
-    ASSERT_TRUE(city.Start());
-    city.Run(0.2);
-    const auto wallAt = [&](Entity post) -> std::optional<Vec3> {
-        const Vec3 middle = Place(post).Position + Up;
-        for (const Vec3& way : {Forward, -Forward, Right, -Right}) {
-            if (PhysicsWorld::Of(World::Default())
-                    .CastRay(middle, middle + way * 3.0f, {.Categories = {.CollidesWith = CollisionCategories::Ground}}))
-                return way;
-        }
-        return std::nullopt;
-    };
-    const std::vector<Entity> posts = Posts();
-    const auto post = std::ranges::find_if(posts, [&](Entity one) { return wallAt(one).has_value(); });
-    ASSERT_NE(post, posts.end());
-    Ram(*post, *wallAt(*post));
-    city.Run(3);
-    EXPECT_LT(std::abs(Place(*post).Up().y), 0.3f);
-}
-
 TEST_F(StreetProps, AreDamagedBeyond32CentimetresOr5Degrees) {
     struct Case {
         float Metres, Degrees;
