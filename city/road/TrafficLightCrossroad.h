@@ -72,7 +72,7 @@ public:
     // Gives one handler the cycle of another, begun half a cycle and `customTimeOffset` seconds later.
     bool LoopTime(int targetIndex, int sourceIndex, float customTimeOffset);
     void ResetToDefaultTimings();
-    void CheckOwnTimings();  // names lights that are never green, or green together, also arrows. Baking does so, too
+    void CheckOwnTimings();  // names lights that are never green, or green together. Baking does so, too
     void StartOwnTimings();  // after `customSettings` was switched on: without any, all lamps would stay green
     // Makes the handlers that a shared container needs, and switches the others off. Arrows stay.
     void SyncHandlers(const SharedLightStateContainer& container);

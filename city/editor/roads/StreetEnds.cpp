@@ -75,11 +75,8 @@ Corner FindCorner(const TrafficNode& node, const Vec3& next, float first) {
 std::vector<Vec3> LeadAway(const TrafficNode& node, const Vec3& next, float gap, float given) {
     const Vec3 from = node.Owner().Position(), ahead = node.Owner().Forward(), way = next - from;
     const float metresAhead = Dot(way, ahead), first = gap - given;
-    constexpr float InLine = 0.991f, Straight = 0.9999f;  // cosines; the way to a street that slants more would need bends
-    // Straight ahead of a junction, all of the road can be street, so that others have room to cross it.
-    const bool isStraight = !DrawnEnd::Of(&node) && Dot(NormalizedSafe(Flat(way)), ahead) > Straight;
-    const float longest = isStraight ? std::max(gap, DrawnStreet::Gap) : RoomToMerge;
-    const Vec3 begin = from + ahead * std::clamp(metresAhead / 3, DrawnStreet::Gap, longest);
+    constexpr float InLine = 0.991f;  // a cosine, beyond which the short way to the street would need bends
+    const Vec3 begin = from + ahead * std::clamp(metresAhead / 3, DrawnStreet::Gap, RoomToMerge);
     if (LiesAhead(node, next) && Dot(NormalizedSafe(Flat(next - begin)), ahead) > InLine) return {begin};
     const Corner corner = FindCorner(node, next, first);
     if (metresAhead > 0 || corner.Radius > TurningRadius) {

@@ -18,7 +18,6 @@ void WarnOfClosedLoops(const RoadParent& roads);
 void WarnOfFullRoundabouts(const RoadParent& roads);
 
 void WarnOfStreetCrossings(const std::vector<StreetCrossing>& crossings);
-void WarnOfPartedStreet(const TrafficNode& end, const TrafficNode& next, const Vec3& place);  // by a third one there
 void WarnOfStreetsTooClose(const std::vector<RoadSegment*>& segments);
 void WarnOfOpposedStreets(const std::vector<TrafficNode*>& nodes);  // one-way ones
 void WarnOfSteepRoads(const std::vector<TrafficNode*>& nodes);

@@ -332,11 +332,4 @@ void WarnOfStreetCrossings(const std::vector<StreetCrossing>& crossings) {
     }
 }
 
-void WarnOfPartedStreet(const TrafficNode& end, const TrafficNode& next, const Vec3& place) {
-    Log::Warning(
-        "The street from {} to {} has lost its middle: another one lies across it at {:.0f}, {:.0f} without a junction. Draw a "
-        "street between these two ends, and they get one.",
-        PathInScene(end), PathInScene(next), place.x, place.z);
-}
-
 }  // namespace city

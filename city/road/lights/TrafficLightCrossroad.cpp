@@ -1,12 +1,10 @@
 #include "city/road/TrafficLightCrossroad.h"
 
 #include "city/road/Path.h"
-#include "city/road/PathHelper.h"
 #include "city/road/TrafficLightHandler.h"
 #include "city/road/TrafficLightObject.h"
 #include "city/road/TrafficLightTimingUtils.h"
 #include "city/road/TrafficNode.h"
-#include "city/road/TrafficNodeExtension.h"
 #include "city/road/UniqueIdUtils.h"
 #include "city/road/lights/TrafficLightFrameBase.h"
 #include "city/utility/CollectionExtension.h"
@@ -309,40 +307,9 @@ static void CheckForGreen(const TrafficLightCrossroad& crossroad, const TrafficL
                  PathInScene(crossroad), handler.relatedLightIndex);
 }
 
-// Those that lead on into one lane merge there.
-static bool WaysCross(const Path& one, const Path& other) {
-    constexpr float Reach = 0.2f;
-    if (one.connectedTrafficNode == other.connectedTrafficNode && one.connectedLaneIndex == other.connectedLaneIndex)
-        return false;
-    return PathHelper::GetPathIntersection(one.WaypointPositions(), other.WaypointPositions(), Reach).has_value();
-}
-
-// An arrow may be green with its own road, where whoever turns left lets others pass, but not with a road that its path
-// crosses.
-static void CheckArrow(const TrafficLightCrossroad& crossroad, const CustomArrowLightSettings& arrow) {
-    const std::vector<LightStateInfo> states = TrafficLightTimingUtils::GetArrowLightStates(arrow);
-    for (const auto& [index, handler] : crossroad.trafficLightHandlerData) {
-        if (!handler || handler == arrow.relatedTrafficLightHandler || !handler->LightStates()) continue;
-        const float common = TrafficLightTimingUtils::GetCommonGreen(states, *handler->LightStates());
-        bool cross = false;
-        for (const Ref<TrafficNode>& node : handler->triggers) {
-            if (!node) continue;
-            TrafficNodeExtension::IteratePaths(*node, /*external=*/false, [&](const Path& path) {
-                cross = cross || (!path.HasCustomLight() && WaysCross(*arrow.path, path));
-            });
-        }
-        if (common <= 0 || !cross) continue;
-        Log::Information("Crossroad '{}': its arrow {} is green together with its light {} for {} s, and their ways cross.",
-                         PathInScene(crossroad), arrow.currentTrafficLightHandler->relatedLightIndex, index, common);
-    }
-}
-
 // Somebody may have given one handler more time and not taken it from the others.
 void TrafficLightCrossroad::CheckOwnTimings() {
-    if (!HasLights()) return;
-    for (const CustomArrowLightSettings* arrow : GetCustomArrows())
-        if (arrow->currentTrafficLightHandler) CheckArrow(*this, *arrow);
-    if (!customSettings) return;
+    if (!customSettings || !HasLights()) return;
     std::vector<const TrafficLightHandler*> handlers;
     for (const auto& [index, handler] : trafficLightHandlerData)
         if (handler && !handler->triggers.empty() && !IsArrowLight(*handler)) handlers.push_back(handler.Get());

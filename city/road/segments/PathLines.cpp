@@ -217,28 +217,23 @@ void BakeStreetCrossings(const std::vector<RoadSegment*>& segments) {
 }
 
 // Open ends of drawn streets may face each other by chance, with a third street or a junction between them.
-static void PartEndsAcrossStreets(const std::vector<RoadSegment*>& segments, const JoinedNodes& before) {
+static void PartEndsAcrossStreets(const std::vector<RoadSegment*>& segments) {
     std::vector<SegmentLines> streets = SegmentLinesOf(segments);
     for (SegmentLines& of : streets) {
         std::erase_if(of.Lines,
                       [](const PathLine& line) { return line.Source->IsExternal() && !DrawnEnd::WithoutPlaces(line.Node); });
     }
-    std::vector<std::pair<TrafficNode*, Vec3>> ends;  // and the place of the third street
+    std::vector<TrafficNode*> ends;
     for (const StreetCrossing& crossing : FindStreetCrossings(streets)) {
         if (IsAutomatic(*crossing.One) == IsAutomatic(*crossing.Other)) continue;
         const PathLine& joining = IsAutomatic(*crossing.One) ? *crossing.One : *crossing.Other;
-        if (DrawnEnd::WithoutPlaces(joining.Source->connectedTrafficNode.Get()))
-            ends.emplace_back(joining.Node, crossing.Point);
+        if (DrawnEnd::WithoutPlaces(joining.Source->connectedTrafficNode.Get())) ends.push_back(joining.Node);
     }
-    for (const auto& [end, place] : ends) {
-        const TrafficNode* next = EndOfStreet(*end);
-        if (next && before.contains({end, next})) WarnOfPartedStreet(*end, *next, place);
-        end->LeaveNeighbour();
-    }
+    for (TrafficNode* end : ends) end->LeaveNeighbour();
 }
 
 void RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments, const JoinedNodes& before) {
-    PartEndsAcrossStreets(segments, before);
+    PartEndsAcrossStreets(segments);
     std::vector<SegmentLines> streets = SegmentLinesOf(segments);
     for (SegmentLines& of : streets)
         std::erase_if(of.Lines, [](const PathLine& line) { return !IsAutomatic(line) && !JoinsLanes(line); });
@@ -258,8 +253,7 @@ void RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments, const Joi
         const PathLine& street = *(keepsOne ? crossing.Other : crossing.One);
         TrafficNode *node = street.Node, *end = street.Source->connectedTrafficNode.Get();
         left.insert({node, end});
-        if (end && wasThere(street)) WarnOfPartedStreet(*node, *end, crossing.Point);
-        else if (end) node->hasLostStreet = end->hasLostStreet = true;
+        if (end && !wasThere(street)) node->hasLostStreet = end->hasLostStreet = true;
         node->LeaveNeighbour();
     }
 }

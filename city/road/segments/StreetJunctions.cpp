@@ -32,9 +32,6 @@ struct Piece {
     bool IsOpen = false;         // and goes where it is too short
     // The one that is planned before that node.
     std::optional<Vec3> NextJunction = {};
-    float Gap = 0;  // metres from its end to that junction, or to the one that is there
-
-    float RoomUpToNext() const { return Plan.Length() + Gap; }
 };
 
 struct CutStreet {
@@ -68,12 +65,6 @@ std::optional<Piece> PieceOfNextStreet(const StreetCourse& course, std::vector<V
     return Piece{PlanOf(std::move(points), *next, next->isEndOfOneWay != isFirst), next, /*IsGap=*/true};
 }
 
-// A drawn street ends before the arm of a junction, and other streets at it.
-bool EndsBeforeJunction(const StreetCourse& course, const TrafficNode& end) {
-    const TrafficNode* next = course.Drawn ? NextTo(end, *course.Drawn->Owner().GetInParents<RoadParent>()) : nullptr;
-    return next && !DrawnEnd::Of(next);
-}
-
 std::optional<Piece> PieceOf(const StreetCourse& course, std::vector<Vec3> points, TrafficNode& end, bool isOpen) {
     if (!isOpen)
         if (std::optional<Piece> next = PieceOfNextStreet(course, points, end)) return next;
@@ -81,8 +72,7 @@ std::optional<Piece> PieceOf(const StreetCourse& course, std::vector<Vec3> point
     if (isOpen && plan.Length() < LeastPiece) return std::nullopt;
     const auto* next = course.Drawn ? nullptr : end.Owner().GetInParents<RoadSegmentCreator>();
     const std::optional<Vec3>& junction = &end == course.First ? course.FirstJunction : course.LastJunction;
-    const float gap = junction || (!isOpen && EndsBeforeJunction(course, end)) ? DrawnStreet::Gap : 0;
-    return Piece{std::move(plan), &end, /*IsGap=*/next && next->Arms().size() < 3, isOpen, junction, gap};
+    return Piece{std::move(plan), &end, /*IsGap=*/next && next->Arms().size() < 3, isOpen, junction};
 }
 
 CutStreet CutAt(const StreetCourse& course, const Vec3& crossing, size_t stretch) {
@@ -207,7 +197,7 @@ float MetresMissing(const Piece& piece, const Arm& arm) {
     constexpr float LeastGap = 1;
     constexpr float Spare = 0.01f;  // streets are drawn at whole metres, and often leave exactly as much as is needed
     if (piece.IsGap) return LeastGap - Spare - Dot(piece.End->Owner().Position() - arm.Position, arm.Direction);
-    return (piece.IsOpen ? ShortestOpen : Shortest) - Spare - piece.RoomUpToNext();
+    return (piece.IsOpen ? ShortestOpen : Shortest) - Spare - piece.Plan.Length();
 }
 
 // The same before any arm is laid. An arm may not fit on a short piece at all, so all of them are laid on longer ones.
@@ -278,7 +268,7 @@ JunctionPlan LayJunctionArms(Crossing& crossing, const std::vector<StreetCourse>
     const Piece* shortest = nullptr;
     float mostMissing = 0;
     for (const Piece* piece : pieces) {
-        const float missing = (piece->IsGap ? LeastBeforeGap : LeastPiece) - piece->RoomUpToNext();
+        const float missing = (piece->IsGap ? LeastBeforeGap : LeastPiece) - piece->Plan.Length();
         const float withArm = missing > 0 ? std::max(missing, MetresMissing(asDrawn, *piece->End)) : 0;
         if (withArm > mostMissing) shortest = piece, mostMissing = withArm;
     }

@@ -233,19 +233,6 @@ TEST_F(RoadSegments, StreetsThatCrossWithoutAJunctionKnowEachOther) {
     EXPECT_THAT(above->intersects, IsEmpty()) << "a bridge";
 }
 
-TEST_F(RoadSegments, OfTwoSavedStreetsThatCrossOneIsPartedAndNamed) {
-    std::vector<const TrafficNode*> starts;
-    for (const float yaw : {0.0f, 90.0f}) {
-        const Vec3 half = AngleAxis(yaw, Up) * Vec3(0, 0, 20);
-        TrafficNode &from = Node(Segment(-half), Zero, yaw), &to = Node(Segment(half), Zero, yaw + 180);
-        roads.Join(from, to);
-        starts.push_back(&from);
-    }
-    roads.ConnectSegments();
-    EXPECT_EQ(std::ranges::count_if(starts, [](const TrafficNode* node) { return node->GetAnyPath(/*external=*/true); }), 1);
-    EXPECT_TRUE(log.Contains("has lost its middle"));
-}
-
 TEST_F(RoadSegments, AStreetThatEndsJustBehindALaneOfAnotherOneCrossesIt) {
     RoadSegment &street = Segment({0, 0, 0}), &ending = Segment({0, 0, 0});
     const Path& lane = Connect(Node(street, {0, 0, -40}, 180), Node(street, {0, 0, 40}, 0));

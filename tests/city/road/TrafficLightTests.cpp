@@ -127,21 +127,6 @@ TEST_F(TrafficLights, OwnTimingsThatLetCarsCollideAreNamed) {
     EXPECT_TRUE(log.Contains("its light 0 is never green"));
 }
 
-TEST_F(TrafficLights, AnArrowThatIsGreenAgainstACrossStreetIsNamed) {
-    RoadSegment& segment = *crossroad.Owner().Get<RoadSegment>();
-    TrafficNode &south = Node(segment, {0, 0, -10}, 180), &west = Node(segment, {-10, 0, 0}, -90);
-    Path& ahead = Connect(south, Node(segment, {0, 0, 10}, 0));
-    Connect(west, Node(segment, {10, 0, 0}, 90));
-    Handler(0).AddNode(south);
-    Handler(1).AddNode(west);
-    ahead.TryToAddCustomLight();
-    crossroad.CheckOwnTimings();
-    EXPECT_THAT(log.Lines(), IsEmpty()) << "it is green with its own road";
-    crossroad.customArrowLights[0].startTimeOffset = 30;
-    crossroad.CheckOwnTimings();
-    EXPECT_TRUE(log.Contains("its arrow 2 is green together with its light 1 for 13 s"));
-}
-
 TEST_F(TrafficLights, NodesObeyTheirHandler) {
     TrafficNode& node = Node(*crossroad.Owner().Get<RoadSegment>(), {0, 0, 10}, 0);
     EXPECT_FALSE(node.HasLight(1));

@@ -525,7 +525,7 @@ TEST_F(Editing, AWideStreetCrossesTwoNearOnesInAnyOrderOrIsToldTheRoomThatTheyNe
         return std::ranges::count_if(segments, [](const auto* segment) { return segment->Arms().size() == 4; });
     };
     for (const size_t turn : {0, 1, 2}) {
-        for (const float apart : {20.0f, 40.0f, 41.0f}) {
+        for (const float apart : {20.0f, 40.0f, 46.0f}) {
             SCOPED_TRACE(fmt::format("turn {}, {} m", turn, apart));
             Open("Mine/New");
             Show({0, 0, 0}, 400);
@@ -540,8 +540,8 @@ TEST_F(Editing, AWideStreetCrossesTwoNearOnesInAnyOrderOrIsToldTheRoomThatTheyNe
                 if (street == wide) Set("Lane count", "3");
                 Do("press Return");
             }
-            const bool hasRoom = apart == 41;
-            if (!hasRoom) Do(fmt::format("see \"another junction is too near ({} m, and 41 are needed)\"", apart));
+            const bool hasRoom = apart == 46;
+            if (!hasRoom) Do(fmt::format("see \"another junction is too near ({} m, and 46 are needed)\"", apart));
             EXPECT_EQ(view->Pen().IsDrawing(), !hasRoom);
             EXPECT_EQ(junctions(), hasRoom ? 2 : turn == 0 ? 0 : 1);
         }

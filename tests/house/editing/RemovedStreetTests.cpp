@@ -230,53 +230,6 @@ TEST_F(Editing, ASlantedStreetIsDrawnBackFromOneOfItsEndsToTheOther) {
     EXPECT_EQ(Picked<RoadSegmentCreator>().Arms().size(), 4);
 }
 
-// Between two junctions that leave its crossing little room.
-TEST_F(Editing, AStreetOfTheSmallCityIsDrawnBackAcrossADiagonal) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 30}, 400);
-    Draw({{-124, 0, -61}, {61, 0, 124}});
-    Click({0, 0, 63});
-    Do("press Delete");
-    Draw({{0, 0, 112}, {0, 0, 12}});
-    EXPECT_EQ(OpenEnds(), 0);
-    Click({0, 0, 63});
-    EXPECT_EQ(Picked<RoadSegmentCreator>().Arms().size(), 4);
-}
-
-TEST_F(Editing, WithoutTheJunctionBetweenThemStreetsJoinThatLieAside) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 100}, 400);
-    Drag({-124, 0, 124}, {-136, 0, 138});
-    Click({0, 0, 124});
-    Do("press Delete");
-    EXPECT_EQ(OpenEnds(), 1) << "only the side street has lost its way";
-}
-
-TEST_F(Editing, TheWiderStreetStaysWholeWithoutItsCrossing) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
-    Do("click \"Draw a street\"");
-    Set("Lane count", "2");
-    Click({-110, 0, 0});
-    Click({110, 0, 0});
-    Do("press Return\npress Escape\nclick \"Draw a street\"");
-    Set("Lane count", "1");
-    Click({0, 0, -80});
-    Click({0, 0, 80});
-    Do("press Return");
-    Click({0, 0, 0});
-    TrafficNode& arm = *Picked<RoadSegmentCreator>().Arms()[0];
-    view->Pick(&arm);
-    Set("Lane count", "3");
-    Click({0, 0, 0});
-    Do("press Delete");
-    for (const TrafficNode* end : stage->FindAll<TrafficNode>()) {
-        const Vec3 place = end->Owner().Position();
-        if (Length(place) > 40) continue;
-        EXPECT_EQ(NeighbourOf(*end) != nullptr, std::abs(place.x) > std::abs(place.z)) << place.x << ", " << place.z;
-    }
-}
-
 TEST_F(Editing, AStreetIsWholeAgainWithoutTheJunctionInItsBend) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
