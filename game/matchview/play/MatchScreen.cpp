@@ -37,8 +37,8 @@ struct MatchScreen : Component {
         const bool isOver = MPMaster::Phase() == GamePhase::BetweenGames;
         phase->text = IsHeldUp() ? "Waiting for the player who leads this match" : PhaseInWords();
         const MPMaster* master = MPMaster::Instance();
-        goal->text = isOver      ? MatchResult::Winner()
-                     : IsAlone() ? "The others have left. Whoever comes joins this round."
+        goal->text = isOver            ? MatchResult::Winner()
+                     : HasNoOpponent() ? "The others have left. Whoever comes joins this round."
                      : MPMaster::Phase() == GamePhase::WaitingForPlayers ? MeanwhileInWords()
                      : !master                                           ? ""
                      : master->IsPractice()                              ? "Try the weapons and the map."
@@ -48,7 +48,7 @@ struct MatchScreen : Component {
         teams->Owner().SetActive(!teams->text.empty());
         alarm->text = AlarmInWords();
         alarm->Owner().SetActive(!alarm->text.empty());
-        goal->Owner().SetActive(!goal->text.empty() && (isOver || IsAlone() || TellsGoal()));
+        goal->Owner().SetActive(!goal->text.empty() && (isOver || HasNoOpponent() || TellsGoal()));
         panel->SetShown(!phase->text.empty());
         const MPScoreBoard* board = GetStage().FindFirst<MPScoreBoard>();
         const CharacterLocomotion* character = CharacterLocomotion::Local();
@@ -79,8 +79,10 @@ struct MatchScreen : Component {
         return Uptime() > heldUpSince_ + Moment;
     }
 
-    static bool IsAlone() {
-        return MPMaster::Phase() == GamePhase::Playing && MPPlayer::Players().size() == 1 && RoomClient::IsConnected();
+    static bool HasNoOpponent() {
+        const int onOwnSide = OwnTeam() > 0 ? MPTeamManager::Instance()->GetTeamSize(OwnTeam()) : 1;
+        return MPMaster::Phase() == GamePhase::Playing && std::ssize(MPPlayer::Players()) == onOwnSide &&
+               RoomClient::IsConnected();
     }
 
     static std::string MeanwhileInWords() {
