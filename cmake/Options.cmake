@@ -49,7 +49,8 @@ target_compile_options(build_options INTERFACE
   -fpch-preprocess)
 # Newer compilers than that of Debian 12 doubt some sound code.
 if(CMAKE_CXX_COMPILER_VERSION VERSION_GREATER_EQUAL 13)
-  target_compile_options(build_options INTERFACE -Wno-array-bounds -Wno-dangling-reference)
+  target_compile_options(build_options INTERFACE
+    -Wno-array-bounds -Wno-dangling-reference -Wno-stringop-overflow -Wno-stringop-overread)
 endif()
 target_compile_definitions(build_options INTERFACE
   GLM_FORCE_XYZW_ONLY GLM_FORCE_EXPLICIT_CTOR
