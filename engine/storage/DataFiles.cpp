@@ -22,26 +22,23 @@ PerPeer<std::map<std::string, std::string, std::less<>>> inMemory;
 
 bool HasFolder() { return !Peer::Current().DataFolder().empty(); }
 
-bool StaysInside(std::string_view name) {
+// Throws a std::system_error for a name that leads out of the data folder.
+fs::path PathOf(std::string_view name) {
     const fs::path path(name);
     const auto isPlain = [](const fs::path& part) { return !part.empty() && part != "." && part != ".."; };
-    return !name.empty() && name.find('\0') == std::string_view::npos && path.is_relative() &&
-           std::ranges::all_of(path, isPlain);
+    if (name.empty() || name.find('\0') != std::string_view::npos || path.is_absolute() || !std::ranges::all_of(path, isPlain))
+        throw std::system_error(std::make_error_code(std::errc::invalid_argument), "A name for a file in the data folder");
+    return Peer::Current().DataFolder() / path;
 }
 
 // Gives the work the file's path. False, after an error line, when it throws.
 template <typename Work>
 bool Try(std::string_view name, std::string_view what, const Work& work) {
-    if (!StaysInside(name)) {
-        Log::Error("\"{}\" is no name for a file in the data folder", name.substr(0, 200));
-        return false;
-    }
-    const fs::path path = fs::path(Peer::Current().DataFolder()) / name;
     try {
-        work(path);
+        work(PathOf(name));
         return true;
     } catch (const std::system_error& error) {
-        Log::Error("{} cannot be {}: {}", path.string(), what, error.code().message());
+        Log::Error("{}/{} cannot be {}: {}", Peer::Current().DataFolder(), name.substr(0, 200), what, error.code().message());
         return false;
     }
 }
@@ -62,9 +59,25 @@ private:
     }
 };
 
+// None only when there is no such file.
+std::optional<std::string> ReadAll(const fs::path& path) {
+    try {
+        const OpenFile file(path, O_RDONLY);
+        std::string bytes;
+        char block[16384];
+        while (const ssize_t count = Check(::read(file.Number(), block, sizeof block))) bytes.append(block, count);
+        return bytes;
+    } catch (const std::system_error& error) {
+        const std::error_code& why = error.code();
+        if (why == std::errc::no_such_file_or_directory || why == std::errc::not_a_directory) return std::nullopt;
+        throw std::system_error(why, path.string() + " cannot be read");
+    }
+}
+
 // Writes beside the file and renames.
 void Replace(const LockedFolder& folder, const fs::path& path, std::string_view bytes) {
     const fs::path draft = path.string() + ".new";
+    ReadAll(path);  // throws when nothing may take its place
     try {
         const OpenFile file(draft, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW);
         while (!bytes.empty()) bytes.remove_prefix(Check(::write(file.Number(), bytes.data(), bytes.size())));
@@ -77,14 +90,6 @@ void Replace(const LockedFolder& folder, const fs::path& path, std::string_view 
     folder.Flush();
 }
 
-std::string ReadAll(const fs::path& path) {
-    const OpenFile file(path, O_RDONLY);
-    std::string bytes;
-    char block[16384];
-    while (const ssize_t count = Check(::read(file.Number(), block, sizeof block))) bytes.append(block, count);
-    return bytes;
-}
-
 // CRC-32, which notices every flipped bit.
 std::string ChecksumLine(std::string_view bytes) {
     uint32_t rest = ~0u;
@@ -95,12 +100,11 @@ std::string ChecksumLine(std::string_view bytes) {
     return fmt::format("\nchecksum {:08x}\n", ~rest);
 }
 
-std::string WithoutChecksum(std::string bytes) {
+void TakeOffChecksum(std::string& bytes) {
     const size_t length = ChecksumLine({}).size();
-    if (bytes.size() < length) return bytes;
+    if (bytes.size() < length) return;
     const std::string_view content = std::string_view(bytes).substr(0, bytes.size() - length);
     if (bytes.ends_with(ChecksumLine(content))) bytes.resize(content.size());
-    return bytes;
 }
 
 std::string AsideName(std::string_view name, const std::function<bool(const std::string&)>& exists) {
@@ -117,7 +121,7 @@ void Warn(std::string_view name, std::string_view other) {
 
 bool Write(std::string_view name, std::string_view bytes) {
     return Try(name, "written", [&](const fs::path& path) {
-        if (HasFolder()) Replace(LockedFolder(path.parent_path()), path, bytes);
+        if (HasFolder()) ReplaceAt(path, bytes);
         else (*inMemory)[std::string(name)] = bytes;
     });
 }
@@ -135,9 +139,9 @@ bool Edit(std::string_view name, const std::function<std::optional<std::string>(
 
 std::optional<std::string> Read(std::string_view name) {
     std::optional<std::string> bytes;
-    Try(name, "read", [&](const fs::path& path) {
-        if (Exists(name)) bytes = WithoutChecksum(HasFolder() ? ReadAll(path) : inMemory->find(name)->second);
-    });
+    if (HasFolder()) bytes = ReadAll(PathOf(name));
+    else if (const auto found = inMemory->find(name); found != inMemory->end()) bytes = found->second;
+    if (bytes) TakeOffChecksum(*bytes);
     return bytes;
 }
 

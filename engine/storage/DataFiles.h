@@ -10,10 +10,12 @@
 // the files. What fails gives one error line.
 namespace engine::DataFiles {
 
-// The file is on the disk when the call returns. Whenever the process dies, it holds the old bytes or the new ones.
+// The file is on the disk when the call returns. Whenever the process dies, it holds the old bytes or the new ones. A file that
+// can't be read is never replaced.
 bool Write(std::string_view name, std::string_view bytes);
-// None, and no line, when there is no such file. A checksum that fits the bytes is taken off. One that does not fit stays, so
-// that whoever reads the file cannot make sense of it.
+// None only when there is no such file. One that can't be read throws a std::system_error, since it may be all that somebody
+// has. A checksum that fits the bytes is taken off. One that does not fit stays, so that whoever reads the file cannot make
+// sense of it.
 std::optional<std::string> Read(std::string_view name);
 bool Exists(std::string_view name);
 bool Remove(std::string_view name);

@@ -2,6 +2,7 @@
 // So an empty file is one that was damaged.
 #include "engine/storage/Preferences.h"
 
+#include "engine/base/Log.h"
 #include "engine/base/Peer.h"
 #include "engine/storage/DataFiles.h"
 
@@ -10,6 +11,7 @@
 #include <charconv>
 #include <map>
 #include <optional>
+#include <system_error>
 #include <variant>
 
 namespace engine::Preferences {
@@ -94,12 +96,12 @@ std::string Format(const Values& values) {
     return text;
 }
 
-// None when there is a file that can be neither read nor set aside: nothing may be written over it.
-std::optional<Values> Load() {
-    if (!DataFiles::Exists(FileName)) return Values();
+// Throws a std::system_error when the file can't be read.
+Values Load() {
     const std::optional<std::string> text = DataFiles::Read(FileName);
-    if (std::optional<Values> values = text ? Parse(*text) : std::nullopt) return values;
-    return DataFiles::SetAside(FileName) ? std::optional(Values()) : std::nullopt;
+    std::optional<Values> values = text ? Parse(*text) : Values();
+    if (!values) DataFiles::SetAside(FileName);
+    return values.value_or(Values());
 }
 
 struct Store {
@@ -118,7 +120,13 @@ struct Store {
 Store& TheStore() {
     static PerPeer<Store> store;
     const std::string& folder = Peer::Current().DataFolder();
-    if (store->Folder != folder) *store = {folder, Load().value_or(Values())};
+    if (store->Folder == folder) return *store;
+    *store = {.Folder = folder};
+    try {
+        store->Known = Load();
+    } catch (const std::system_error& error) {
+        Log::Error("{}", error.what());
+    }
     return *store;
 }
 
@@ -135,18 +143,14 @@ bool Change(std::string_view key, std::optional<Value> value) {
     Store& store = TheStore();
     store.Unsaved[std::string(key)] = std::move(value);
     store.ApplyUnsaved();
-    bool isInTheWay = false;
     const bool isKept = DataFiles::Edit(FileName, [&]() -> std::optional<std::string> {
-        const std::optional<Values> saved = Load();
-        isInTheWay = !saved;
-        if (isInTheWay) return std::nullopt;
-        store.Known = *saved;
+        const Values saved = Load();
+        store.Known = saved;
         store.ApplyUnsaved();
-        return store.Known == *saved ? std::nullopt : std::optional(Format(store.Known));
+        return store.Known == saved ? std::nullopt : std::optional(Format(store.Known));
     });
-    if (!isKept || isInTheWay) return false;
-    store.Unsaved.clear();
-    return true;
+    if (isKept) store.Unsaved.clear();
+    return isKept;
 }
 
 }  // namespace

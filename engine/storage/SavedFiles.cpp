@@ -53,8 +53,14 @@ void Claim() {
 
 std::optional<std::string> Load(std::string_view name) {
     Claim();
-    const auto kept = hold->Kept.find(name);
-    return kept == hold->Kept.end() ? DataFiles::Read(name) : kept->second;
+    if (const auto kept = hold->Kept.find(name); kept != hold->Kept.end()) return kept->second;
+    try {
+        return DataFiles::Read(name);
+    } catch (const std::system_error& error) {
+        Log::Error("{}", error.what());
+        hold->IsGuest = true;  // it would replace what it doesn't know
+        return std::nullopt;
+    }
 }
 
 bool Save(std::string_view name, std::string_view bytes) {

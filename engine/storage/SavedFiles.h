@@ -8,8 +8,8 @@
 // first one that claims the folder has it until its peer ends. Another one is a guest: what it saves stays in its memory.
 namespace engine::SavedFiles {
 
-// Both claim the folder first.
-std::optional<std::string> Load(std::string_view name);  // as DataFiles::Read
+// Both claim the folder first. Whoever finds a file that can't be read is a guest from there on, and gets none.
+std::optional<std::string> Load(std::string_view name);
 bool Save(std::string_view name, std::string_view bytes);
 
 // For progress that is kept elsewhere. The first claim of a guest takes two seconds and gives a warning.

@@ -114,12 +114,10 @@ void LandRegister::NoticePayments() {
 // The file
 
 void LandRegister::ReadOnce() {
-    if (!std::exchange(hasRead_, true)) Read();
-}
-
-void LandRegister::Read() {
-    SavedFiles::Claim();  // each save replaces the whole file
-    const std::string text = DataFiles::Read(FileName).value_or("");
+    if (hasRead_) return;
+    SavedFiles::Claim();                                              // each save replaces the whole file
+    const std::string text = DataFiles::Read(FileName).value_or("");  // throws when there is one that can't be read
+    hasRead_ = true;
     bool isWhole = true;
     for (std::string_view rest = text; !rest.empty();) {
         const std::string_view line = rest.substr(0, rest.find('\n'));

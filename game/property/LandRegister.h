@@ -56,7 +56,6 @@ private:
         auto operator<=>(const Key&) const = default;
     };
     void ReadOnce();
-    void Read();
     bool Take(std::string_view line);
     void NoticePayments();
     void DropOldest();

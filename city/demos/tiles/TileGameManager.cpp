@@ -9,6 +9,7 @@
 #include "engine/scene/EditAction.h"
 #include "engine/scene/Stage.h"
 #include "engine/storage/DataFiles.h"
+#include "engine/storage/SavedFiles.h"
 
 namespace city::tiles {
 
@@ -30,7 +31,7 @@ namespace {
 constexpr std::string_view BoardFile = "tiles.json";
 
 std::optional<Json> ReadBoard() {
-    const std::optional<std::string> text = DataFiles::Read(BoardFile);
+    const std::optional<std::string> text = SavedFiles::Load(BoardFile);
     std::optional<Json> board = text ? Json::Parse(*text) : std::nullopt;
     if (text && !board) DataFiles::SetAside(BoardFile);
     return board;
@@ -58,7 +59,7 @@ void TileGameManager::OnCreate() {
     tileGameUI->OnTileSelected.Add(this, [this](int id) { ChooseTile(id); });
     tileGameUI->OnModeClicked.Add(this, [this](PlacingType type) { SetPlacingType(type); });
     tileGameUI->OnVariantSelected.Add(this, [this](PrefabType type, int variant) { ChooseVariant(type, variant); });
-    runtimeRoadTilePlacer->Changed.Add(this, [this] { DataFiles::Write(BoardFile, runtimeRoadTilePlacer->Board().Write()); });
+    runtimeRoadTilePlacer->Changed.Add(this, [this] { SavedFiles::Save(BoardFile, runtimeRoadTilePlacer->Board().Write()); });
     tileGameUI->OnVariantPopupOpened.Add(this, [this] { Unselect(); });
 
     std::vector<std::string> pages;

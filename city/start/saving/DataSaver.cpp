@@ -64,8 +64,7 @@ void DataSaver::Load() {
         const Ref<SettingsAsset>& asset = objectsToPersist[i];
         const std::string file = FileName(i);
         const std::optional<std::string> bytes = SavedFiles::Load(file);
-        const bool isRead = asset && bytes && ReadInto(*asset, *bytes);
-        if (asset && !isRead && DataFiles::Exists(file)) DataFiles::SetAside(file);
+        if (asset && bytes && !ReadInto(*asset, *bytes)) DataFiles::SetAside(file);
         kept_.push_back(TextOf(asset));
     }
 }

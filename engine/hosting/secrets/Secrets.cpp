@@ -159,12 +159,9 @@ std::optional<std::string> DecryptCbc(std::string_view key, std::string_view iv,
 std::optional<std::string> KeyFile(std::string_view name) {
     std::optional<std::string> key;
     const bool isKept = DataFiles::Edit(name, [&]() -> std::optional<std::string> {
-        if (DataFiles::Exists(name)) {
-            key = DataFiles::Read(name);
-            if (!key || key->size() == KeySize) return std::nullopt;
-            key.reset();
-            if (!DataFiles::SetAside(name)) return std::nullopt;
-        }
+        key = DataFiles::Read(name);
+        if (key && key->size() == KeySize) return std::nullopt;
+        if (key) DataFiles::SetAside(name);
         return key = RandomBytes(KeySize);
     });
     return isKept ? key : std::nullopt;
@@ -183,11 +180,9 @@ std::optional<std::string> ReadTextKey(std::string_view text) {
 }
 
 std::optional<std::string> TextKeyFile(std::string_view name) {
-    if (DataFiles::Exists(name)) {
-        const std::optional<std::string> text = DataFiles::Read(name);
-        if (!text) return std::nullopt;
+    if (const std::optional<std::string> text = DataFiles::Read(name)) {
         if (std::optional<std::string> key = ReadTextKey(*text)) return key;
-        if (!DataFiles::SetAside(name)) return std::nullopt;
+        DataFiles::SetAside(name);
     }
     const std::string key = RandomToken(KeySize);
     return DataFiles::Write(name, key) ? std::optional(key) : std::nullopt;

@@ -8,12 +8,14 @@ namespace engine {
 
 namespace {
 
-// Whoever has opened the game twice reads that this one keeps nothing.
+// Whoever has opened the game twice, or whose files can't be read, reads that this game keeps nothing.
 class GuestNote final : public Component {
 public:
     Ref<ui::Toast> toast;
 
-    void OnStart() override { toast->Say("Another game is open. What happens in this one is not kept."); }
+    void OnStart() override {
+        toast->Say("What happens in this game is not kept: another one is open, or its files can't be read.");
+    }
 };
 
 COMPONENT(GuestNote) {}

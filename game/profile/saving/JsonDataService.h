@@ -16,13 +16,14 @@ bool SaveData(std::string_view path, const Record& record) {
     return WriteText(path, WriteRecord(record, Json::Layout::Indented));
 }
 
-// None when there is no such file. One that cannot be read is kept under another name, where no save will replace it.
+// None when there is no such file, or none that can be read. One that makes no sense is kept under another name, where no save
+// will replace it.
 template <typename Record>
 std::optional<Record> LoadData(std::string_view path) {
-    std::string why = "it cannot be read";
+    std::string why;
     const std::optional<std::string> text = ReadText(path);
     std::optional<Record> record = text ? ReadRecord<Record>(*text, why) : std::nullopt;
-    if (!record && Exists(path)) SetAside(path, why);
+    if (text && !record) SetAside(path, why);
     return record;
 }
 

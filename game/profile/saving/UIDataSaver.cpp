@@ -68,8 +68,7 @@ void UIDataSaver::Load(Shelf& shelf, Record fresh, Publish<Record> publish) {
     if (record) Log::Detail("{}", shelf.Loaded);
     else if (isNew) Log::Detail("{}", shelf.NotLoaded);
     else Log::Warning("{}", shelf.NotLoaded);
-    const bool isInTheWay = !record && JsonDataService::Exists(shelf.Path);  // it could be neither read nor set aside
-    shelf.LoadedFor = isInTheWay ? "" : loginManager->userID;
+    shelf.LoadedFor = loginManager->userID;
     shelf.Kept = record ? GistOf(*record) : "";
     publish(record.value_or(std::move(fresh)));
 }

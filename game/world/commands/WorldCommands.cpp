@@ -113,6 +113,7 @@ private:
         manager_->port = launch->Server.Port;
         manager_->listenAddress = launch->Server.Host;
         manager_->maxOfOneAddress = launch->Server.MostOfOneAddress.value_or(manager_->maxOfOneAddress);
+        CustomNetManager::ListHouses();  // throws when the file of houses can't be read: players would build anew
         if (isHost && !entries.empty()) *CustomNetAuthenticator::local_token = entries.front().Token;
         if (!(isHost ? manager_->StartHost() : manager_->StartServer())) throw std::runtime_error("The server has not started");
 

@@ -128,6 +128,22 @@ TEST_F(Storage, AnUnreadableFileIsKept) {
     }
 }
 
+// Here a folder lies in its place.
+TEST_F(Storage, WhatCannotBeReadIsNeitherMissingNorWrittenOver) {
+    const LogCapture log;
+    for (const char* name : {"preferences", "coins", "list"}) std::filesystem::create_directories(Folder + "/" + name);
+    const Session session(Folder);
+    EXPECT_THROW(DataFiles::Read("list"), std::system_error);
+    EXPECT_FALSE(DataFiles::Write("list", "x"));
+    EXPECT_FALSE(SavedFiles::Load("coins"));
+    EXPECT_TRUE(SavedFiles::IsGuest());
+    EXPECT_FALSE(Preferences::SetInt("Coins", 3));
+    EXPECT_EQ(Preferences::GetInt("Coins"), 3) << "in this run";
+    std::filesystem::remove(Folder + "/preferences");
+    EXPECT_TRUE(Preferences::SetInt("Level", 2));
+    EXPECT_EQ(DataFiles::Read("missing"), std::nullopt);
+}
+
 TEST_F(Storage, AWriteThatFailsSaysSo) {
     const Session session(Folder + "/data");
     const LogCapture log;

@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 namespace game {
 namespace {
 
@@ -123,6 +125,21 @@ TEST(Restart, PlacesOnlyKnownThingsOnPlots) {
         EXPECT_EQ(log.Count(LogLevel::Warning), !warning.empty()) << name;
         EXPECT_TRUE(log.Contains(warning)) << name;
     }
+}
+
+// Else a server would open its worlds with empty ground, and write that down.
+TEST(Restart, NeedsAFileThatCanBeRead) {
+    std::string folder = std::filesystem::temp_directory_path() / "houses-XXXXXX";
+    ::mkdtemp(folder.data());
+    std::filesystem::create_directories(folder + "/" + LandRegister::FileName);
+    TestWorld world;
+    world.Server.Do([&] {
+        Peer::Current().SetDataFolder(folder);
+        EXPECT_THROW(CustomNetManager::ListHouses(), std::system_error);
+        std::filesystem::remove(folder + "/" + LandRegister::FileName);
+        EXPECT_TRUE(CustomNetManager::ListHouses().empty());
+    });
+    std::filesystem::remove_all(folder);
 }
 
 TEST(Restart, LeavesWordOfHousesInClosedWorlds) {
