@@ -48,17 +48,6 @@ ssize_t Check(ssize_t result) {
     return result;
 }
 
-// The lock keeps other processes out of the drafts, and out of what is being edited.
-struct LockedFolder : OpenFile {
-    explicit LockedFolder(const fs::path& folder) : OpenFile(Made(folder), O_RDONLY | O_DIRECTORY) { Lock(); }
-
-private:
-    static fs::path Made(const fs::path& folder) {
-        fs::create_directories(folder);
-        return folder;
-    }
-};
-
 // None only when there is no such file.
 std::optional<std::string> ReadAll(const fs::path& path) {
     try {
@@ -74,8 +63,8 @@ std::optional<std::string> ReadAll(const fs::path& path) {
     }
 }
 
-// Writes beside the file and renames.
-void Replace(const LockedFolder& folder, const fs::path& path, std::string_view bytes) {
+// Writes beside the file and renames. The folder is locked.
+void Replace(const fs::path& path, std::string_view bytes) {
     const fs::path draft = path.string() + ".new";
     ReadAll(path);  // throws when nothing may take its place
     try {
@@ -87,7 +76,7 @@ void Replace(const LockedFolder& folder, const fs::path& path, std::string_view 
         ::unlink(draft.c_str());
         throw;
     }
-    folder.Flush();
+    OpenFile(path.parent_path(), O_RDONLY | O_DIRECTORY).Flush();
 }
 
 // CRC-32, which notices every flipped bit.
@@ -128,11 +117,11 @@ bool Write(std::string_view name, std::string_view bytes) {
 
 bool Edit(std::string_view name, const std::function<std::optional<std::string>()>& edit) {
     return Try(name, "written", [&](const fs::path& path) {
-        std::optional<LockedFolder> folder;
-        if (HasFolder()) folder.emplace(path.parent_path());
+        std::optional<FolderLock> lock;
+        if (HasFolder()) lock.emplace(path.parent_path());
         const std::optional<std::string> bytes = edit();
         if (!bytes) return;
-        if (folder) Replace(*folder, path, *bytes + ChecksumLine(*bytes));
+        if (lock) Replace(path, *bytes + ChecksumLine(*bytes));
         else (*inMemory)[std::string(name)] = *bytes;
     });
 }
@@ -168,7 +157,8 @@ bool SetAside(std::string_view name) {
 }
 
 void ReplaceAt(const std::string& path, std::string_view bytes) {
-    Replace(LockedFolder(fs::path(path).parent_path()), path, bytes);
+    const FolderLock lock(fs::path(path).parent_path());
+    Replace(path, bytes);
 }
 
 std::string SetAsideAt(const std::string& path) {

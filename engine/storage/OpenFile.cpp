@@ -4,6 +4,7 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <system_error>
 
 namespace engine {
@@ -29,5 +30,10 @@ void OpenFile::Lock() const {
 }
 
 bool OpenFile::TryToLock() const { return ::flock(number_, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; }
+
+FolderLock::FolderLock(const std::string& folder)
+    : File((std::filesystem::create_directories(folder), folder + "/.lock"), O_RDONLY | O_CREAT) {
+    File.Lock();
+}
 
 }  // namespace engine

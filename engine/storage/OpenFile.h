@@ -22,4 +22,11 @@ private:
     int number_;
 };
 
+// One program at a time has a folder's lock. It lies on a file that only this user can open: a folder itself can be locked by
+// everybody who may look into it.
+struct FolderLock {
+    explicit FolderLock(const std::string& folder);  // makes the folder, and waits for its turn
+    const OpenFile File;
+};
+
 }  // namespace engine

@@ -70,10 +70,7 @@ void Make(const std::string& path) {
 }
 
 Handle OpenOrMake(const std::string& path, Store::Damaged damaged) {
-    const std::filesystem::path folder = std::filesystem::absolute(path).parent_path();
-    std::filesystem::create_directories(folder);
-    const OpenFile lock(folder, O_RDONLY | O_DIRECTORY);
-    lock.Lock();
+    const FolderLock lock(std::filesystem::absolute(path).parent_path());
     if (std::filesystem::exists(path)) {
         const bool isEmpty = std::filesystem::is_empty(path);
         if (damaged == Store::Damaged::IsSetAside && (isEmpty || IsDamaged(path))) SetAside(path);

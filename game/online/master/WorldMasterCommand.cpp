@@ -4,13 +4,16 @@
 #include "engine/base/Uptime.h"
 #include "engine/net/Friends.h"
 #include "engine/net/ServerDoor.h"
-#include "engine/storage/DataFiles.h"
 #include "engine/storage/SavedFiles.h"
 #include "game/online/MasterServer.h"
 #include "game/online/master/WorldMaster.h"
 
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include <chrono>
 #include <filesystem>
+#include <system_error>
 
 namespace game {
 
@@ -35,17 +38,19 @@ void ClaimData() {
 // The game server of a player who plays on this machine alone, or invites others to it.
 class OwnGameServer {
 public:
-    OwnGameServer(const ServerAddress& master, std::string key, const std::string& dataFolder)
-        : master_(master), key_(std::move(key)), dataFolder_(dataFolder) {}
-
-    ~OwnGameServer() { RemoveKeyFile(); }
+    OwnGameServer(const ServerAddress& master, std::string_view key, const std::string& dataFolder)
+        : master_(master), dataFolder_(dataFolder) {
+        if (::write(keyFile_, key.data(), key.size()) != std::ssize(key))
+            throw std::system_error(errno, std::generic_category(), "The game server can't be told its key");
+    }
+    ~OwnGameServer() { ::close(keyFile_); }
+    OwnGameServer(const OwnGameServer&) = delete;
 
     // Starts it, and again if it has crashed. It may take seconds, in which the master server answers. Friends from other
     // machines reach it when they reach the master server.
     void Keep(bool isOpen) {
         if (process_ && process_->IsRunning()) {
             if (!process_->HasAnnounced()) return;
-            if (!keyFile_.empty()) RemoveKeyFile();
             if (std::exchange(isOpen_, isOpen) != isOpen) process_->Invite(isOpen);
             return;
         }
@@ -53,7 +58,6 @@ public:
         if (Time::now() < nextStart_) return;
         nextStart_ = Time::now() + std::chrono::seconds(10);
         if (process_) Log::Warning("The game server has ended, and is started again");
-        RemoveKeyFile();
         try {
             Start();
         } catch (const std::runtime_error& error) {
@@ -69,12 +73,10 @@ public:
     }
 
 private:
-    // A command line can be read by everybody on this machine, so the key goes by a file.
     void Start() {
-        keyFile_ = std::filesystem::temp_directory_path() / ("living-city-" + Secrets::RandomToken(8));
-        DataFiles::ReplaceAt(keyFile_, key_);
+        const std::string key = fmt::format("/proc/{}/fd/{}", ::getpid(), keyFile_);
         std::vector<std::string> arguments{"server",   "--local",  "--listen",     "127.0.0.1",    "--port",
-                                           FindPort(), "--master", master_.Text(), "--server-key", keyFile_};
+                                           FindPort(), "--master", master_.Text(), "--server-key", key};
         if (dataFolder_.empty()) arguments.emplace_back("--in-memory");
         else arguments.insert(arguments.end(), {"--data", dataFolder_ + "/server"});
         process_ = std::make_unique<ServerProcess>(program_, arguments, ServerProcess::Start::GoesOn);
@@ -87,14 +89,14 @@ private:
             wish <= UINT16_MAX && MessageServer().Listen({.Address = "0.0.0.0", .Port = wish, .Key = ServerKey::Random()});
         return std::to_string(isFree ? wish : 0);
     }
-    void RemoveKeyFile() {
-        if (!keyFile_.empty()) std::filesystem::remove(std::exchange(keyFile_, {}));
-    }
 
     // Read at the start: once a new version has been built in its place, the link says that it is deleted.
     const std::string program_ = std::filesystem::read_symlink("/proc/self/exe");
     const ServerAddress master_;
-    std::string key_, dataFolder_, keyFile_;
+    const std::string dataFolder_;
+    // A command line can be read by everybody on this machine, so the key goes by a file. This one lies in memory, for this
+    // user's programs alone.
+    const int keyFile_ = ::memfd_create("game-servers.key", MFD_CLOEXEC);
     bool isOpen_ = false;
     std::unique_ptr<ServerProcess> process_;
     Time::time_point nextStart_{};
