@@ -9,19 +9,13 @@
 
 namespace game {
 
-void WorldList::Add(const std::string& server, std::string address, double now) {
-    Server& added = servers_[server];
-    added.Address = std::move(address);
-    added.LastHeard = now;
-}
+void WorldList::Add(const std::string& server, std::string address) { servers_[server].Address = std::move(address); }
 
-void WorldList::Report(const std::string& server, std::vector<InstanceInfo> worlds, double now) {
-    const auto found = servers_.find(server);
-    if (found == servers_.end()) return;
-    found->second.LastHeard = now;
-    found->second.Worlds = std::move(worlds);
+void WorldList::Report(const std::string& server, std::vector<InstanceInfo> worlds) {
+    Server& reporting = servers_.at(server);
+    reporting.Worlds = std::move(worlds);
     json_.clear();
-    for (const InstanceInfo& world : found->second.Worlds)
+    for (const InstanceInfo& world : reporting.Worlds)
         std::erase_if(promises_, [&](const auto& entry) { return entry.second.World == world.uniqueName; });
 }
 
@@ -31,12 +25,9 @@ void WorldList::Lose(const std::string& server) {
     std::erase_if(promises_, [&](const auto& entry) { return entry.second.Server == server; });
 }
 
-void WorldList::Forget(double now) {
-    if (std::erase_if(servers_, [&](const auto& entry) { return now - entry.second.LastHeard > LongestSilence; }))
-        json_.clear();
-    std::erase_if(promises_, [&](const auto& entry) {
-        return now - entry.second.Since > LongestSilence || !servers_.contains(entry.second.Server);
-    });
+void WorldList::ForgetPromises(double now) {
+    constexpr double Patience = 30;
+    std::erase_if(promises_, [&](const auto& entry) { return now - entry.second.Since > Patience; });
 }
 
 const std::string& WorldList::AllAsJson() { return json_.empty() ? json_ = InstancesPacket::Of(All()).JSON : json_; }

@@ -9,15 +9,13 @@ namespace game {
 // Who serves which world. Servers are known by their public keys, and times are seconds.
 class WorldList {
 public:
-    static constexpr double LongestSilence = 30;  // then a server's worlds leave the list
-
     // That players of one address may be about to open: somebody with many accounts could else keep all others from it.
     explicit WorldList(int mostNewWorldsOfAddress) : mostNewWorldsOfAddress_(mostNewWorldsOfAddress) {}
 
-    void Add(const std::string& server, std::string address, double now);
-    void Report(const std::string& server, std::vector<InstanceInfo> worlds, double now);
+    void Add(const std::string& server, std::string address);
+    void Report(const std::string& server, std::vector<InstanceInfo> worlds);
     void Lose(const std::string& server);  // its connection has ended, and its worlds leave the list
-    void Forget(double now);
+    void ForgetPromises(double now);       // of worlds that nobody has opened
 
     bool HasServer(const std::string& server) const { return servers_.contains(server); }
     const std::string& AllAsJson();
@@ -35,7 +33,6 @@ public:
 private:
     struct Server {
         std::string Address;
-        double LastHeard = 0;
         std::vector<InstanceInfo> Worlds;
     };
     struct Promise {

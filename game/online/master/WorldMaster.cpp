@@ -82,7 +82,7 @@ void WorldMaster::Frame() {
             messages_.Receive();
             hashers_.RunResults();
             if (Uptime() >= nextTry_) TryAgain();
-            worlds_.Forget(Uptime());
+            worlds_.ForgetPromises(Uptime());
         });
     });
     if (isKept) messages_.Flush();
@@ -335,7 +335,7 @@ void WorldMaster::HandleGameServers() {
         const Ref<NetworkConnection> earlier = std::exchange(gameServers_[server->Key], client);
         if (earlier) earlier->Close("it has come again");
         serving_.erase(server->Key);
-        worlds_.Add(server->Key, packet.Address, Uptime());
+        worlds_.Add(server->Key, packet.Address);
         Log::Information("The game server {} serves at {}:{}", server->Key.substr(0, 8), address->Host, address->Port);
     });
     handlers_.Add<AccountDataRequestPacket>([=, this](NetworkConnection& client, const AccountDataRequestPacket& packet) {
@@ -362,7 +362,7 @@ void WorldMaster::HandleGameServers() {
 }
 
 void WorldMaster::TakeReport(GameServer& server, const InstancesPacket& report) {
-    worlds_.Report(server.Key, report.Instances(), Uptime());
+    worlds_.Report(server.Key, report.Instances());
     if (const HouseNews news = report.News(); news.AreAll || !news.Houses.empty()) {
         houseNews_.emplace_back(server.Key, news);
         NoteHouses();

@@ -131,14 +131,17 @@ TEST(Worlds, AreFoundOnTheirServers) {
     EXPECT_EQ(player.Worlds->size(), 2u);
     // Whoever asks for many worlds takes no place from others.
     for (int i = 0; i < 40; ++i) EXPECT_EQ(where(fmt::format("World {}", i)), "one");
-    for (int i = 0; i < 4; ++i) master.Run(8), master.Tell(one, InstancesPacket::Of({{"Alpha", 3, 20}}));
+    // A server that reports nothing for half a minute, as after a hang, stays as long as its line does.
+    master.Run(32);
+    master.Tell(one, InstancesPacket::Of({{"Alpha", 3, 20}}));
+    EXPECT_EQ(where("Alpha"), "one");
     master.Tell(player, GetInstancesPacket());
     EXPECT_EQ(player.Worlds->size(), 1u);
 }
 
 TEST(Worlds, CanBeOpenedWhateverAStrangerWithManyAccountsAsksFor) {
     WorldList worlds(8);
-    worlds.Add("one", "there", 0);
+    worlds.Add("one", "there");
     for (int account = 1; account <= 100; ++account)
         worlds.AddressFor(fmt::format("World {}", account), account, "10.0.0.1", 0);
     EXPECT_EQ(worlds.AddressFor("New", 101, "10.0.0.2", 0), "there");
@@ -146,13 +149,13 @@ TEST(Worlds, CanBeOpenedWhateverAStrangerWithManyAccountsAsksFor) {
 
 TEST(Worlds, AreOneForAllWhoLookForOthersAtOnce) {
     WorldList worlds(8);
-    worlds.Add("one", "there", 0);
+    worlds.Add("one", "there");
     for (int account = 1; account <= 3; ++account) {
         const std::string world = worlds.WorldWithOthers(fmt::format("World {}", account), account);
         EXPECT_EQ(world, "World 1");
         worlds.AddressFor(world, account, "10.0.0.1", 0);
     }
-    worlds.Report("one", {{"World 1", 16, 0}}, 1);
+    worlds.Report("one", {{"World 1", 16, 0}});
     EXPECT_EQ(worlds.WorldWithOthers("World 4", 4), "World 4") << "the other one is full";
 }
 
@@ -160,7 +163,7 @@ TEST(Worlds, AreOneForAllWhoLookForOthersAtOnce) {
 TEST(Worlds, OpenOnTheSameServerWheneverTheyDo) {
     const auto openAll = [](std::vector<std::string> servers) {
         WorldList worlds(100);
-        for (const std::string& server : servers) worlds.Add(server, server, 0);
+        for (const std::string& server : servers) worlds.Add(server, server);
         std::vector<std::string> places;
         for (int world = 0; world < 30; ++world)
             places.push_back(worlds.AddressFor(fmt::format("World {}", world), world + 1, "10.0.0.1", 0));
@@ -174,7 +177,7 @@ TEST(Worlds, OpenOnTheSameServerWheneverTheyDo) {
 TEST(Worlds, StayInTheListOfWhoHasBuiltThere) {
     TestMaster master;
     Talker &anna = master.Player(SignUpOf("anna")), &bert = master.Player(SignUpOf("bert"));
-    Talker& two = master.GameServer("two");  // which would open "Gamma" if nobody had built there
+    master.GameServer("two");  // which would open "Gamma" if nobody had built there
     const auto returnWith = [&](const std::vector<HouseInfo>& houses) -> Talker& {
         Talker& one = master.GameServer("one");
         master.Tell(one, InstancesPacket::Of({{"Alpha", 1, 5}}, {.AreAll = true, .Houses = houses}));
@@ -199,7 +202,7 @@ TEST(Worlds, StayInTheListOfWhoHasBuiltThere) {
     master.Leave(*one);
     EXPECT_EQ(listOf(anna), "Gamma 200 Alpha 100 ");
     EXPECT_EQ(whereIsGamma(), "away") << "the other server would show her empty ground";
-    for (int i = 0; i < 30; ++i) master.Run(20), master.Tell(two, InstancesPacket::Of({}));
+    master.Run(600);
     EXPECT_EQ(listOf(anna), "");
     EXPECT_EQ(whereIsGamma(), "two");
     one = &returnWith(houses);
