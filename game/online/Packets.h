@@ -38,6 +38,12 @@ struct StaySignedInPacket {
     std::string Token;
 };
 
+// The answer to a game server that says where it serves: the name of the accounts, under which it files their houses.
+struct AccountsPacket {
+    static constexpr std::string_view FullName = "MasterServer.AccountsPacket";
+    std::string Name;
+};
+
 // A game server asks whose token it was shown.
 struct AccountDataRequestPacket {
     static constexpr std::string_view FullName = "MasterServer.AccountDataRequestPacket";

@@ -2,7 +2,6 @@
 
 #include "engine/base/Log.h"
 #include "engine/base/Uptime.h"
-#include "engine/hosting/Secrets.h"
 #include "engine/net/Network.h"
 #include "engine/scene/Describe.h"
 #include "game/world/CustomNetAuthenticator.h"
@@ -27,8 +26,7 @@ struct MasterAccounts final : AccountSource {
     void Find(const std::string& token, Answer answer) override { Link->Find(token, std::move(answer)); }
     void Save(const Account& account) override { Link->Save(account); }
     bool IsKept() const override { return Link->IsKept(); }
-    // The key lies in the folder that has the accounts, and comes and goes with them.
-    std::string Name() const override { return Secrets::ToHex(Secrets::Sha256((*MasterLink::Wanted)->Key)); }
+    std::string Name() const override { return Link->AccountsName(); }
 };
 
 template <typename... Packet>
@@ -45,6 +43,7 @@ void MasterLink::OnCreate() {
         for (InstanceInfo& world : worlds) world.ping = static_cast<int32_t>(line_.RoundTrip() * 1000);
         TellWorlds(worlds);
     });
+    handlers_.Add<AccountsPacket>([this](auto&, const AccountsPacket& packet) { accountsName_ = packet.Name; });
     handlers_.Add<AccountDataResponsePacket>([this](auto&, const AccountDataResponsePacket& packet) {
         packet.Token.empty() ? TakeConfirmation(packet.Id) : TakeAccount(packet);
     });
@@ -90,7 +89,7 @@ void MasterLink::Exchange() {
 
 void MasterLink::ReportWorlds() {
     constexpr double Interval = 10;
-    if (!reported_ && OwesForLeavers()) return;
+    if (accountsName_.empty() || (!reported_ && OwesForLeavers())) return;
     std::map<std::string, size_t> players;
     for (const auto& [name, instance] : *Instance::instances) players[name] = instance->players.size();
     if (players == reported_ && Uptime() < nextReport_) return;

@@ -30,6 +30,7 @@ public:
     void Find(const std::string& token, AccountSource::Answer answer);
     void Save(const Account& account);
     bool IsKept() const;  // all that was saved
+    const std::string& AccountsName() const { return accountsName_; }
 
 private:
     struct Guest {
@@ -66,7 +67,7 @@ private:
 
     MessageClient line_;
     std::optional<double> reachedAt_;
-    std::string whyGone_;
+    std::string whyGone_, accountsName_;
     PacketHandlers handlers_;
     std::map<int32_t, Guest> guests_;  // who plays here, or has left and is not settled
     std::list<Search> searches_;

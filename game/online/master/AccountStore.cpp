@@ -12,7 +12,7 @@ std::vector<int32_t> Ids(const std::vector<Store::Row>& rows) {
 
 }  // namespace
 
-AccountStore::AccountStore(Store& store) : store_(store) {
+AccountStore::AccountStore(Store& store, const std::string& nameOfNew) : store_(store) {
     store_.Define(R"(
         CREATE TABLE IF NOT EXISTS players (
             id INTEGER PRIMARY KEY AUTOINCREMENT, mail TEXT NOT NULL UNIQUE, username TEXT NOT NULL UNIQUE COLLATE NOCASE,
@@ -22,8 +22,12 @@ AccountStore::AccountStore(Store& store) : store_(store) {
         CREATE TABLE IF NOT EXISTS houses (
             player INTEGER NOT NULL, world TEXT NOT NULL, server TEXT NOT NULL, seen INTEGER NOT NULL,
             PRIMARY KEY (player, world, server)) WITHOUT ROWID;
-        CREATE INDEX IF NOT EXISTS houses_by_world ON houses (world, server);)");
+        CREATE INDEX IF NOT EXISTS houses_by_world ON houses (world, server);
+        CREATE TABLE IF NOT EXISTS names (name TEXT NOT NULL);)");
+    store_.Run("INSERT INTO names SELECT ? WHERE NOT EXISTS (SELECT 1 FROM names)", {nameOfNew});
 }
+
+std::string AccountStore::Name() { return store_.Find("SELECT name FROM names")->Text(0); }
 
 std::optional<AccountStore::Login> AccountStore::FindLogin(const std::string& mail) {
     const auto row = store_.Find("SELECT id, password FROM players WHERE mail = ?", {mail});

@@ -13,7 +13,9 @@ namespace game {
 // Game servers keep the houses. Here stands only in which worlds they are, so that those can be listed while they are closed.
 class AccountStore {
 public:
-    explicit AccountStore(Store& store);
+    AccountStore(Store& store, const std::string& nameOfNew);
+
+    std::string Name();  // of these accounts, which stays. Game servers file houses under it
 
     struct Login {
         int32_t Id = 0;

@@ -42,7 +42,7 @@ WorldMaster::WorldMaster(WorldMasterOptions options)
     : options_(std::move(options)),
       store_(options_.DataFolder.empty() ? "" : options_.DataFolder + "/worldmaster.db", int64_t{1} << 30,
              options_.IsLocal ? Store::Damaged::IsSetAside : Store::Damaged::Throws),
-      accounts_(store_),
+      accounts_(store_, Secrets::ToHex(Secrets::Sha256(options_.GameServerKey))),  // older data folders have houses under it
       tokens_(store_, "player", TokenLifetime, /*mostOfOneOwner=*/1),
       returns_(store_, "return", ReturnLifetime),
       worlds_(std::max(1, options_.MostOfOneAddress / Instance::ConnectionsForAWorld)),
@@ -336,6 +336,7 @@ void WorldMaster::HandleGameServers() {
         if (earlier) earlier->Close("it has come again");
         serving_.erase(server->Key);
         worlds_.Add(server->Key, packet.Address);
+        client.Send(MasterDatagram::Of(AccountsPacket{accounts_.Name()}));
         Log::Information("The game server {} serves at {}:{}", server->Key.substr(0, 8), address->Host, address->Port);
     });
     handlers_.Add<AccountDataRequestPacket>([=, this](NetworkConnection& client, const AccountDataRequestPacket& packet) {

@@ -31,6 +31,7 @@ struct Talker {
         Handlers.Add<StaySignedInPacket>([this](auto&, const StaySignedInPacket& packet) { ReturnToken = packet.Token; });
         Handlers.Add<ConnectionInfoPacket>([this](auto&, const ConnectionInfoPacket& packet) { Where = packet; });
         Handlers.Add<InstancesPacket>([this](auto&, const InstancesPacket& packet) { Worlds = packet.Instances(); });
+        Handlers.Add<AccountsPacket>([](auto&, const AccountsPacket&) {});
         Handlers.Add<AccountDataResponsePacket>(
             [this](auto&, const AccountDataResponsePacket& packet) { Accounts.push_back(packet); });
         Handlers.Add<AccountNotKeptPacket>(
