@@ -42,7 +42,8 @@ std::optional<int32_t> AccountStore::Add(const std::string& mail, const std::str
                                          const std::string& passwordHash) {
     const Account fresh;
     const auto row =
-        store_.Find("INSERT INTO players VALUES (NULL, ?, ?, ?, ?, ?, ?, ?, ?, ?, '') ON CONFLICT DO NOTHING RETURNING id",
+        store_.Find(R"(INSERT INTO players VALUES (abs(random() % 2147483647) + 1, ?, ?, ?, ?, ?, ?, ?, ?, ?, '')
+                       ON CONFLICT DO NOTHING RETURNING id)",
                     {mail, username, passwordHash, int64_t{fresh.Status}, int64_t{fresh.Funds}, int64_t{fresh.ExperiencePoints},
                      int64_t{fresh.Nutrition}, int64_t{fresh.OwnsProperty}, fresh.Slots});
     return row ? std::optional(static_cast<int32_t>(row->Integer(0))) : std::nullopt;

@@ -23,6 +23,8 @@ public:
     };
     std::optional<Login> FindLogin(const std::string& mail);
     bool IsTaken(const std::string& mail, const std::string& username);
+    // Its number is drawn by lot: when an old copy of the database is put back, nobody gets the number of an account that was
+    // lost, and with it somebody's house.
     std::optional<int32_t> Add(const std::string& mail, const std::string& username, const std::string& passwordHash);
 
     Account Read(int32_t id);  // without its slots

@@ -193,7 +193,8 @@ TEST(Worlds, StayInTheListOfWhoHasBuiltThere) {
         master.Tell(anna, GetConnectionInfoPacket{"Gamma"});
         return anna.Where.Address.substr(anna.Where.Address.find('/') + 1);
     };
-    const std::vector<HouseInfo> houses{{"Alpha", 1, 100}, {"Gamma", 1, 200}, {"Gamma", 2, 50}};
+    const int32_t hers = master.NumberOf("anna"), his = master.NumberOf("bert");
+    const std::vector<HouseInfo> houses{{"Alpha", hers, 100}, {"Gamma", hers, 200}, {"Gamma", his, 50}};
     Talker* one = &returnWith(houses);
     EXPECT_EQ(listOf(anna), "Alpha 100 Gamma 200 ");
     EXPECT_EQ(listOf(bert), "Alpha 0 Gamma 50 ");
@@ -207,7 +208,7 @@ TEST(Worlds, StayInTheListOfWhoHasBuiltThere) {
     EXPECT_EQ(whereIsGamma(), "two");
     one = &returnWith(houses);
     EXPECT_EQ(listOf(anna), "Alpha 100 Gamma 200 ");
-    master.Tell(*one, InstancesPacket::Of({}, {.Houses = {{"Gamma", 1, 0}, {"Alpha", 1, 300}}}));
+    master.Tell(*one, InstancesPacket::Of({}, {.Houses = {{"Gamma", hers, 0}, {"Alpha", hers, 300}}}));
     EXPECT_EQ(listOf(anna), "Alpha 300 ");
 }
 
@@ -217,6 +218,7 @@ struct Accounts : testing::Test {
     TestMaster master;
     Talker* player = &master.Player(SignUpOf("anna"));
     std::string token = player->Auth.Token;
+    const int32_t anna = master.NumberOf("anna");
 
     int IdFor(Talker& server, const std::string& shown) {
         master.Tell(server, AccountDataRequestPacket{shown});
@@ -227,27 +229,27 @@ struct Accounts : testing::Test {
 TEST_F(Accounts, AreWrittenByTheServerThatTheyPlayOn) {
     Talker &one = master.GameServer("one"), &two = master.GameServer("two");
     EXPECT_EQ(IdFor(one, token + "0"), 0);
-    EXPECT_EQ(IdFor(one, token), 1);
+    EXPECT_EQ(IdFor(one, token), anna);
     EXPECT_EQ(IdFor(two, token), 0);
-    master.Tell(one, SaveInventoryPacket{1, "a hat"}, AccountDataResponsePacket{.Id = 1, .Funds = 50, .Nutrition = 7});
-    master.Tell(two, AccountDataResponsePacket{.Id = 1, .Funds = 5000}, AccountLeftPacket{1});
-    EXPECT_TRUE(one.Accounts.back().Id == 1 && two.Accounts.back().Id == 1);  // both are settled
+    master.Tell(one, SaveInventoryPacket{anna, "a hat"}, AccountDataResponsePacket{.Id = anna, .Funds = 50, .Nutrition = 7});
+    master.Tell(two, AccountDataResponsePacket{.Id = anna, .Funds = 5000}, AccountLeftPacket{anna});
+    EXPECT_TRUE(one.Accounts.back().Id == anna && two.Accounts.back().Id == anna);  // both are settled
     master.Leave(*player);
     EXPECT_EQ(master.Player(LoginOf("anna")).Auth.Code, 205);
 
-    master.Tell(one, AccountLeftPacket{1});
+    master.Tell(one, AccountLeftPacket{anna});
     const Auth again = master.Player(LoginOf("anna")).Auth;
     EXPECT_EQ(again.Code, 100);
     EXPECT_EQ(IdFor(two, token), 0);
     token = again.Token;
     master.Tell(two, AccountDataRequestPacket{token});
     EXPECT_TRUE(two.Accounts.back().Funds == 50 && two.Accounts.back().Nutrition == 7 && two.Accounts.back().Token == token);
-    master.Tell(two, GetInventoryPacket{1});
+    master.Tell(two, GetInventoryPacket{anna});
     EXPECT_EQ(two.Slots, "a hat");
 }
 
 TEST_F(Accounts, SurviveAKilledMaster) {
-    EXPECT_EQ(IdFor(master.GameServer("one"), token), 1);
+    EXPECT_EQ(IdFor(master.GameServer("one"), token), anna);
     for (int kill = 1; kill <= 20; ++kill) {
         master.Kill();
         master.Run(0.1f);
@@ -258,9 +260,9 @@ TEST_F(Accounts, SurviveAKilledMaster) {
         EXPECT_EQ(IdFor(two, token), -1);
         Talker& one = master.Connect(SecretOfGameServers);
         master.Tell(one, ConnectionInfoPacket{"game.example.org:5230/one"}, AccountDataRequestPacket{token},
-                    AccountDataResponsePacket{.Id = 1, .Funds = kill}, InstancesPacket::Of({}));
+                    AccountDataResponsePacket{.Id = anna, .Funds = kill}, InstancesPacket::Of({}));
         ASSERT_TRUE(one.Accounts.size() == 2 && one.Accounts[0].Funds == (kill == 1 ? Account().Funds : kill - 1) &&
-                    one.Accounts[1].Id == 1);
+                    one.Accounts[1].Id == anna);
         EXPECT_EQ(two.Accounts.back().Id, 0);
     }
     // One that doesn't return loses him after a while, and one that returns without him at once.
@@ -268,28 +270,28 @@ TEST_F(Accounts, SurviveAKilledMaster) {
     master.Start();
     master.Run(5);
     Talker& two = master.GameServer("two");
-    EXPECT_EQ(IdFor(two, token), 1);
+    EXPECT_EQ(IdFor(two, token), anna);
     master.GameServer("two");
-    EXPECT_EQ(IdFor(master.GameServer("three"), token), 1);
+    EXPECT_EQ(IdFor(master.GameServer("three"), token), anna);
 }
 
 // As on a full disk: nothing can be written for a while.
 TEST_F(Accounts, AreKeptOnceTheDatabaseCanBeWrittenAgain) {
     Talker& one = master.GameServer("one");
-    EXPECT_EQ(IdFor(one, token), 1);
+    EXPECT_EQ(IdFor(one, token), anna);
     const std::string newToken = master.Player(SignUpOf("bert")).Auth.Token;
     Store other(master.Folder + "/worldmaster.db");
     other.Transaction([&] {
-        master.Tell(one, SaveInventoryPacket{1, "a hat"}, AccountDataResponsePacket{.Id = 1, .Funds = 50});
-        EXPECT_EQ(one.NotKept, std::vector<int32_t>{1});
+        master.Tell(one, SaveInventoryPacket{anna, "a hat"}, AccountDataResponsePacket{.Id = anna, .Funds = 50});
+        EXPECT_EQ(one.NotKept, std::vector<int32_t>{anna});
         EXPECT_TRUE(one.Accounts.empty());
         const Talker& guest = master.Player(SignUpOf("carl"));
         EXPECT_NE(guest.ClosedFor.value_or("").find("can't keep accounts"), std::string::npos);
         EXPECT_EQ(IdFor(one, newToken), -1) << "it is asked for until he gives up";
-        master.Tell(one, AccountLeftPacket{1});
+        master.Tell(one, AccountLeftPacket{anna});
     });
     master.Run(1.5f);
-    EXPECT_EQ(one.Accounts.back().Id, 2);
+    EXPECT_EQ(one.Accounts.back().Id, master.NumberOf("bert"));
     master.Leave(*player);
     EXPECT_EQ(master.Player(LoginOf("anna")).Auth.Code, 100) << "she has left";
     EXPECT_EQ(log.Count(LogLevel::Error), 1);
@@ -307,7 +309,28 @@ TEST_F(Accounts, LeaveNoSecretsOnTheDisk) {
         EXPECT_TRUE(line.Text.find(token) == std::string::npos && line.Text.find(hash) == std::string::npos);
 }
 
+// Their houses are found by both.
+TEST_F(Accounts, KeepTheirNameAndNeverGetTheNumberOfOneThatWasLost) {
+    master.Stop();
+    const std::string file = master.Folder + "/worldmaster.db", copy = master.Folder + "/copy";
+    std::filesystem::copy(file, copy);
+    master.Start();
+    master.Player(SignUpOf("bert"));
+    const int32_t bert = master.NumberOf("bert");
+    master.Stop();
+    std::filesystem::rename(copy, file);
+    master.Start();
+    master.Player(SignUpOf("carl"));
+    EXPECT_NE(master.NumberOf("carl"), bert);
+    EXPECT_EQ(master.NumberOf("anna"), anna);
+
+    Store store("");
+    const std::string name = AccountStore(store, "the first key").Name();
+    EXPECT_EQ(AccountStore(store, "another key").Name(), name);
+}
+
 TEST(Liar, GetsNothingFromTheMaster) {
+    static int32_t anna;
     struct Lie {
         const char* What;
         bool IsSignedIn;
@@ -316,11 +339,11 @@ TEST(Liar, GetsNothingFromTheMaster) {
     const Lie lies[] = {
         {"asks for the list before it is in", false, [](Talker& liar) { liar.Say(GetInstancesPacket()); }},
         {"asks for an account", true, [](Talker& liar) { liar.Say(AccountDataRequestPacket{liar.Auth.Token}); }},
-        {"writes its account", true, [](Talker& liar) { liar.Say(AccountDataResponsePacket{.Id = 1, .Funds = 1000}); }},
-        {"reads another's slots", true, [](Talker& liar) { liar.Say(GetInventoryPacket{1}); }},
+        {"writes its account", true, [](Talker& liar) { liar.Say(AccountDataResponsePacket{.Id = anna, .Funds = 1000}); }},
+        {"reads another's slots", true, [](Talker& liar) { liar.Say(GetInventoryPacket{anna}); }},
         {"writes its slots", true,
          [](Talker& liar) {
-             liar.Say(SaveInventoryPacket{1, "a tank"});
+             liar.Say(SaveInventoryPacket{anna, "a tank"});
          }},
         {"reports a world", true,
          [](Talker& liar) {
@@ -346,6 +369,7 @@ TEST(Liar, GetsNothingFromTheMaster) {
     const LogCapture log;
     TestMaster master;
     Talker &player = master.Player(SignUpOf("anna")), &server = master.GameServer("one");
+    anna = master.NumberOf("anna");
     master.Tell(server, AccountDataRequestPacket{player.Auth.Token});
     EXPECT_TRUE(master.Connect("guessed").ClosedFor);
     master.Leave(master.Player(SignUpOf("liar")));
@@ -358,7 +382,7 @@ TEST(Liar, GetsNothingFromTheMaster) {
         EXPECT_TRUE(liar.ClosedFor && !liar.Worlds && !liar.Slots && liar.Accounts.empty());
         master.Leave(liar);
     }
-    master.Tell(server, AccountDataRequestPacket{player.Auth.Token}, GetInventoryPacket{1});
+    master.Tell(server, AccountDataRequestPacket{player.Auth.Token}, GetInventoryPacket{anna});
     EXPECT_TRUE(server.Accounts.back().Funds == Account().Funds && server.Slots->empty() && !player.ClosedFor);
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }
@@ -370,11 +394,12 @@ TEST(Liar, CannotHarmTheMasterByMutations) {
     Talker &honest = master.Player(SignUpOf("anna")), &server = master.GameServer("one");
     master.Leave(master.Player(SignUpOf("liar")));
     master.Tell(server, AccountDataRequestPacket{honest.Auth.Token});
+    const int32_t id = master.NumberOf("liar");
     const Bytes seeds[] = {MasterDatagram::Of(LoginOf("liar"), GetInstancesPacket()).Content,
                            MasterDatagram::Of(GetConnectionInfoPacket{"Alpha"}, GetInstancesPacket()).Content,
-                           MasterDatagram::Of(AccountDataRequestPacket{"token"}, GetInventoryPacket{2}).Content,
-                           MasterDatagram::Of(SaveInventoryPacket{2, "a hat"}, AccountDataResponsePacket{.Id = 2}).Content,
-                           MasterDatagram::Of(InstancesPacket::Of({{"Beta", 1, 1}}), AccountLeftPacket{2}).Content};
+                           MasterDatagram::Of(AccountDataRequestPacket{"token"}, GetInventoryPacket{id}).Content,
+                           MasterDatagram::Of(SaveInventoryPacket{id, "a hat"}, AccountDataResponsePacket{.Id = id}).Content,
+                           MasterDatagram::Of(InstancesPacket::Of({{"Beta", 1, 1}}), AccountLeftPacket{id}).Content};
     RandomGenerator random(3);
     for (int visit = 0; visit < 300; ++visit) {
         Talker& liar = visit % 3 == 0 ? master.GameServer("two") : master.Player(LoginOf("liar"));

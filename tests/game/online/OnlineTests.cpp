@@ -18,6 +18,11 @@ namespace game {
 namespace {
 
 CustomNetManager& Manager() { return **CustomNetManager::Instance; }
+NetPlayer& PlayerAnna() {
+    for (const auto& [id, player] : *NetPlayer::onlinePlayers)
+        if (*player->username == "anna") return *player;
+    throw std::runtime_error("she doesn't play here");
+}
 
 // The whole way, in simulated time: a master server, game servers and players who work the screens.
 struct Online : testing::Test {
@@ -84,7 +89,7 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
         return std::ranges::count(images, "circle", &ui::Image::icon);
     };
     EXPECT_EQ(bert.Do(othersOnTheMap), 1);
-    server.Do([] { NetPlayer::onlinePlayers->at(1)->Earn(50); });
+    server.Do([] { PlayerAnna().Earn(50); });
     anna.Do([] { WarningTextManager::Instance().ShowWarning("The land ends here", /*duration=*/60); });
     Play(anna, std::string(Leave) + "gone \"The land ends here\"\nwait 0.2\n");
     EXPECT_EQ(bert.Do(othersOnTheMap), 0) << "the map forgets who has gone";
@@ -96,7 +101,7 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
     anna.Do([] { CustomNetAuthenticator::local_instanceName->clear(); });  // as on the next day
     Play(anna, std::string("click \"Refresh\"\nsee \"The list of servers\"\nclick \"Quick join\"\n") + Arrive);
     other.Do([] {
-        const NetPlayer& player = *NetPlayer::onlinePlayers->at(1);
+        const NetPlayer& player = PlayerAnna();
         EXPECT_EQ(player.funds, Account().Funds + 50);
         EXPECT_EQ(player.instance->uniqueName, "Alpha") << "where she was last";
     });
@@ -104,10 +109,13 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
 }
 
 TEST_F(Online, WhoHasBuiltIsLedHome) {
-    const auto none = std::exchange(CustomNetManager::ListHouses, [] { return std::vector<HouseInfo>{{"Alpha", 1, 100}}; });
+    static int32_t owner;
+    master.Leave(master.Player(SignUpOf("anna")));
+    owner = master.NumberOf("anna");
+    const auto none = std::exchange(CustomNetManager::ListHouses, [] { return std::vector<HouseInfo>{{"Alpha", owner, 100}}; });
     TestPeer& server = Serve("Server");
     TestPeer& anna = Sit("Anna");
-    Play(anna, SignUp("anna") + R"(
+    Play(anna, LogIn("anna") + R"(
         see "Alpha: your house is there"
         click "New world"
         type "Beta"
@@ -121,7 +129,7 @@ TEST_F(Online, WhoHasBuiltIsLedHome) {
         press Return
         click "Join")" +
                    "\n" + Arrive + Leave + "see \"Server: Alpha\"\nclick \"Join\"\n" + Arrive);
-    EXPECT_EQ(server.Do([] { return NetPlayer::onlinePlayers->at(1)->instance->uniqueName; }), "Alpha");
+    EXPECT_EQ(server.Do([] { return PlayerAnna().instance->uniqueName; }), "Alpha");
     Play(anna, std::string(Leave) + "see \"Zed: opens when you join it\"\n");
     CustomNetManager::ListHouses = none;
 }
@@ -133,7 +141,7 @@ TEST_F(Online, NobodyInAWorldNoticesThatTheMasterIsGone) {
     master.Kill();
     int timesKept = 0;
     server.Do([&] {
-        NetPlayer::onlinePlayers->at(1)->Earn(50);
+        PlayerAnna().Earn(50);
         CustomNetManager::OnAccountsKept->Add([&] { ++timesKept; });
     });
     master.Run(12);
@@ -149,7 +157,7 @@ TEST_F(Online, NobodyInAWorldNoticesThatTheMasterIsGone) {
     EXPECT_EQ(master.Player(LoginOf("anna")).Auth.Code, 205);
 
     Play(anna, std::string(Leave) + "click \"Quick join\"\n" + Arrive);
-    server.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, Account().Funds + 50); });
+    server.Do([] { EXPECT_EQ(PlayerAnna().funds, Account().Funds + 50); });
 }
 
 TEST_F(Online, WhoIsRememberedStaysSignedInUntilHeLogsOut) {
@@ -220,9 +228,9 @@ TEST_F(Online, AKilledGameServerLosesTenSeconds) {
     TestPeer& server = Serve("Server");
     TestPeer& anna = Sit("Anna");
     Play(anna, SignUp("anna") + "click \"Quick join\"\n" + Arrive);
-    server.Do([] { NetPlayer::onlinePlayers->at(1)->Earn(50); });
+    server.Do([] { PlayerAnna().Earn(50); });
     master.Run(10.2f);
-    server.Do([] { NetPlayer::onlinePlayers->at(1)->Earn(7); });
+    server.Do([] { PlayerAnna().Earn(7); });
     master.Run(0.1f);
     master.TestNetwork::Kill(server);
     TestPeer& other = Serve("Other");
@@ -230,7 +238,7 @@ TEST_F(Online, AKilledGameServerLosesTenSeconds) {
          std::string("see \"The connection has ended: nothing was heard for 10 s.\"\nclick \"Close\"\nclick \"New world\"\n"
                      "type \"Beta\"\npress Return\nclick \"Join\"\n") +
              Arrive);
-    other.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, Account().Funds + 50); });
+    other.Do([] { EXPECT_EQ(PlayerAnna().funds, Account().Funds + 50); });
     Play(anna, std::string(Leave) + "click \"Log out\"\n" + LogIn("anna") + "see \"Choose a world\"\n");
 }
 

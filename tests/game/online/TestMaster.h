@@ -133,6 +133,10 @@ public:
         Den.Do([&] { talker.Say(packets...); });
         Run(0.1f);
     }
+    int32_t NumberOf(const std::string& username) const {
+        return static_cast<int32_t>(
+            Store(Folder + "/worldmaster.db").Find("SELECT id FROM players WHERE username = ?", {username})->Integer(0));
+    }
     void Leave(Talker& talker) {
         Den.Do([&] { Talkers.remove_if([&](const Talker& each) { return &each == &talker; }); });
         Run(0.1f);
