@@ -1,5 +1,7 @@
 #include "game/online/master/AccountStore.h"
 
+#include "engine/base/Log.h"
+
 namespace game {
 
 namespace {
@@ -49,18 +51,23 @@ std::optional<int32_t> AccountStore::Add(const std::string& mail, const std::str
     return row ? std::optional(static_cast<int32_t>(row->Integer(0))) : std::nullopt;
 }
 
-Account AccountStore::Read(int32_t id) {
+std::optional<Account> AccountStore::Read(int32_t id) {
     const auto row =
         store_.Find("SELECT username, status, funds, experience, nutrition, property FROM players WHERE id = ?", {int64_t{id}});
-    if (!row) return {};
+    if (!row) return std::nullopt;
     const auto number = [&](size_t column) { return static_cast<int32_t>(row->Integer(column)); };
-    return {.Id = id,
-            .Username = row->Text(0),
-            .Status = static_cast<uint8_t>(number(1)),
-            .Funds = number(2),
-            .ExperiencePoints = number(3),
-            .Nutrition = number(4),
-            .OwnsProperty = number(5) != 0};
+    try {
+        return Account{.Id = id,
+                       .Username = row->Text(0),
+                       .Status = static_cast<uint8_t>(number(1)),
+                       .Funds = number(2),
+                       .ExperiencePoints = number(3),
+                       .Nutrition = number(4),
+                       .OwnsProperty = number(5) != 0};
+    } catch (const std::bad_variant_access&) {  // somebody has edited it: SQLite takes text in any column
+        Log::Error("Account {} can't play until worldmaster.db is mended: there is text where a number belongs", id);
+        return std::nullopt;
+    }
 }
 
 std::string AccountStore::Slots(int32_t id) {
@@ -114,8 +121,9 @@ void AccountStore::ForgetAllHouses() { store_.Run("DELETE FROM houses"); }
 
 std::vector<AccountStore::KeptHouse> AccountStore::HousesOf(int32_t player) {
     std::vector<KeptHouse> houses;
-    for (const Store::Row& row :
-         store_.Query("SELECT world, server, seen FROM houses WHERE player = ? ORDER BY seen DESC LIMIT 50", {int64_t{player}}))
+    for (const Store::Row& row : store_.Query(
+             "SELECT world, server, seen FROM houses WHERE player = ? AND typeof(seen) = 'integer' ORDER BY seen DESC LIMIT 50",
+             {int64_t{player}}))
         houses.push_back({row.Text(0), row.Text(1), row.Integer(2)});
     return houses;
 }

@@ -27,7 +27,7 @@ public:
     // lost, and with it somebody's house.
     std::optional<int32_t> Add(const std::string& mail, const std::string& username, const std::string& passwordHash);
 
-    Account Read(int32_t id);  // without its slots
+    std::optional<Account> Read(int32_t id);  // without its slots. None, after an error line, when it makes no sense
     std::string Slots(int32_t id);
     // False, and nothing is written, unless the account plays on that server.
     bool Write(const Account& account, const std::string& server);

@@ -416,13 +416,13 @@ bool WorldMaster::Answer(const Request& request) {
     const bool playsElsewhere = !last.empty() && last != server.Key;
     if (playsElsewhere && !IsServing(last) && MayReturn(last, TimeToReturn)) return false;
     const bool isFree = id != 0 && !(playsElsewhere && IsServing(last));
-    if (isFree) {
+    const std::optional<Account> account = isFree ? accounts_.Read(id) : std::nullopt;
+    if (account) {
         if (last != server.Key && !Try([&] { accounts_.Enter(id, server.Key); })) return false;
         leavers_.erase(id);
         if (!IsServing(server.Key)) server.Returned.insert(id);
     }
-    const Account account = isFree ? accounts_.Read(id) : Account{.Nutrition = 0};
-    request.From->Send(MasterDatagram::Of(AccountDataResponsePacket::Of(account, request.Token)));
+    request.From->Send(MasterDatagram::Of(AccountDataResponsePacket::Of(account.value_or(Account()), request.Token)));
     return true;
 }
 

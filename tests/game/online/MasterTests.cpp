@@ -309,6 +309,19 @@ TEST_F(Accounts, LeaveNoSecretsOnTheDisk) {
         EXPECT_TRUE(line.Text.find(token) == std::string::npos && line.Text.find(hash) == std::string::npos);
 }
 
+// The keeper of the server has put something else into the database.
+TEST_F(Accounts, WithoutSenseAreRefusedAlone) {
+    const std::string other = master.Player(SignUpOf("bert")).Auth.Token;
+    Talker& one = master.GameServer("one");
+    Store database(master.Folder + "/worldmaster.db");
+    database.Run("UPDATE players SET funds = 'a lot' WHERE id = ?", {int64_t{anna}});
+    EXPECT_EQ(IdFor(one, token), 0);
+    EXPECT_EQ(log.Count(LogLevel::Error), 1);
+    EXPECT_EQ(IdFor(one, other), master.NumberOf("bert"));
+    database.Run("UPDATE players SET funds = 70 WHERE id = ?", {int64_t{anna}});
+    EXPECT_EQ(IdFor(one, token), anna);
+}
+
 // Their houses are found by both.
 TEST_F(Accounts, KeepTheirNameAndNeverGetTheNumberOfOneThatWasLost) {
     master.Stop();
