@@ -13,6 +13,13 @@ struct TrafficCrossroads::Arrival {
     bool IsHeld = false;  // by a person, or by what it has cast at
 };
 
+// The first car on a lane that leads to the crossing, or the last one on a lane that leads away.
+struct TrafficCrossroads::Neighbour {
+    const CarHashData* Car;
+    int Lane;
+    float ToLine;  // metres from its front to the end of the lane
+};
+
 // The cars at one crossing. The lists are reused from crossing to crossing.
 struct TrafficCrossroads::Traffic {
     std::vector<Arrival> Coming;    // too far away to ask yet
@@ -20,6 +27,7 @@ struct TrafficCrossroads::Traffic {
     std::vector<Arrival> Passing;   // admitted, or so impatient that no conflicting car is admitted before them
     std::vector<Arrival> Claiming;  // found no room: the next free place is kept for them, also while they have red
     std::vector<Arrival> Overdue;   // have red, and lost their last greens to cars that stood in the crossing
+    std::vector<Neighbour> Beside;
 };
 
 }  // namespace city
