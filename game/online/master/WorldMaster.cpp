@@ -362,6 +362,15 @@ void WorldMaster::HandleGameServers() {
         [=, this](NetworkConnection& client, const InstancesPacket& packet) { TakeReport(serverAt(client), packet); });
 }
 
+void WorldMaster::AnswerWaiting() {
+    for (const Ref<NetworkConnection>& each : std::exchange(readers_, {})) {
+        if (each && each->IsOpen()) ShowWorlds(*each);
+    }
+    for (const Traveller& each : std::exchange(travellers_, {})) {
+        if (each.Player && each.Player->IsOpen()) ShowWay(each);
+    }
+}
+
 void WorldMaster::TakeReport(GameServer& server, const InstancesPacket& report) {
     worlds_.Report(server.Key, report.Instances());
     if (const HouseNews news = report.News(); news.AreAll || !news.Houses.empty()) {
@@ -369,12 +378,7 @@ void WorldMaster::TakeReport(GameServer& server, const InstancesPacket& report) 
         NoteHouses();
     }
     if (!serving_.insert(server.Key).second) return;
-    for (const Ref<NetworkConnection>& each : std::exchange(readers_, {})) {
-        if (each && each->IsOpen()) ShowWorlds(*each);
-    }
-    for (const Traveller& each : std::exchange(travellers_, {})) {
-        if (each.Player && each.Player->IsOpen()) ShowWay(each);
-    }
+    AnswerWaiting();
     for (const int32_t account : accounts_.PlayersOn(server.Key)) {
         if (!server.Returned.contains(account)) Leave(account, server.Key);
     }

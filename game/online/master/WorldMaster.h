@@ -37,6 +37,8 @@ public:
     int Port() const { return messages_.Port(); }
     MessageServer& Messages() { return messages_; }
     void Frame();  // by the peer's uptime
+    // Those who wait for this machine's own game server. It has come, or doesn't start.
+    void AnswerWaiting();
 
 private:
     struct Player;

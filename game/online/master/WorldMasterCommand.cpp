@@ -38,8 +38,8 @@ void ClaimData() {
 // The game server of a player who plays on this machine alone, or invites others to it.
 class OwnGameServer {
 public:
-    OwnGameServer(const ServerAddress& master, std::string_view key, const std::string& dataFolder)
-        : master_(master), dataFolder_(dataFolder) {
+    OwnGameServer(WorldMaster& master, const ServerAddress& address, std::string_view key, const std::string& dataFolder)
+        : master_(master), address_(address), dataFolder_(dataFolder) {
         if (::write(keyFile_, key.data(), key.size()) != std::ssize(key))
             throw std::system_error(errno, std::generic_category(), "The game server can't be told its key");
     }
@@ -57,7 +57,10 @@ public:
         isOpen_ = false;
         if (Time::now() < nextStart_) return;
         nextStart_ = Time::now() + std::chrono::seconds(10);
-        if (process_) Log::Warning("The game server has ended, and is started again");
+        if (process_) {
+            Log::Warning("The game server has ended, and is started again");
+            master_.AnswerWaiting();
+        }
         try {
             Start();
         } catch (const std::runtime_error& error) {
@@ -75,8 +78,8 @@ public:
 private:
     void Start() {
         const std::string key = fmt::format("/proc/{}/fd/{}", ::getpid(), keyFile_);
-        std::vector<std::string> arguments{"server",   "--local",  "--listen",     "127.0.0.1",    "--port",
-                                           FindPort(), "--master", master_.Text(), "--server-key", key};
+        std::vector<std::string> arguments{"server",   "--local",  "--listen",      "127.0.0.1",    "--port",
+                                           FindPort(), "--master", address_.Text(), "--server-key", key};
         if (dataFolder_.empty()) arguments.emplace_back("--in-memory");
         else arguments.insert(arguments.end(), {"--data", dataFolder_ + "/server"});
         process_ = std::make_unique<ServerProcess>(program_, arguments, ServerProcess::Start::GoesOn);
@@ -84,7 +87,7 @@ private:
     // One that firewalls can be told, unless it is taken.
     std::string FindPort() const {
         const LogCapture quiet;
-        const int wish = master_.Port + 1;
+        const int wish = address_.Port + 1;
         const bool isFree =
             wish <= UINT16_MAX && MessageServer().Listen({.Address = "0.0.0.0", .Port = wish, .Key = ServerKey::Random()});
         return std::to_string(isFree ? wish : 0);
@@ -92,7 +95,8 @@ private:
 
     // Read at the start: once a new version has been built in its place, the link says that it is deleted.
     const std::string program_ = std::filesystem::read_symlink("/proc/self/exe");
-    const ServerAddress master_;
+    WorldMaster& master_;
+    const ServerAddress address_;
     const std::string dataFolder_;
     // A command line can be read by everybody on this machine, so the key goes by a file. This one lies in memory, for this
     // user's programs alone.
@@ -141,7 +145,7 @@ int RunWorldMaster(std::span<const std::string> arguments) {
     }
     door.Announce(end, server.IsLocal);
 
-    OwnGameServer own(door.Here(), gameServerKey, server.DataFolder);
+    OwnGameServer own(master, door.Here(), gameServerKey, server.DataFolder);
     for (Time::time_point last = Time::now(); !end.HasCome() || own.IsEnding();) {
         door.Follow(end);
         if (server.IsLocal && !end.HasCome()) own.Keep(door.IsOpen());
