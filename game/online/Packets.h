@@ -140,6 +140,7 @@ class PacketText {
 public:
     static void Write(NetWriter& out, std::string_view text);
     static std::string Read(NetReader& in);
+    static const std::string& Expect(const std::string& text);  // throws BadMessage unless it is UTF-8, as all that travels
 };
 
 // The first message of a connection: the key of players, or that of game servers.

@@ -1,6 +1,7 @@
 #include "game/online/master/AccountStore.h"
 
 #include "engine/base/Log.h"
+#include "game/online/Packets.h"
 
 namespace game {
 
@@ -52,20 +53,21 @@ std::optional<int32_t> AccountStore::Add(const std::string& mail, const std::str
 }
 
 std::optional<Account> AccountStore::Read(int32_t id) {
-    const auto row =
-        store_.Find("SELECT username, status, funds, experience, nutrition, property FROM players WHERE id = ?", {int64_t{id}});
+    const auto row = store_.Find(
+        "SELECT username, status, funds, experience, nutrition, property, slots FROM players WHERE id = ?", {int64_t{id}});
     if (!row) return std::nullopt;
     const auto number = [&](size_t column) { return static_cast<int32_t>(row->Integer(column)); };
     try {
+        PacketText::Expect(row->Text(6));
         return Account{.Id = id,
-                       .Username = row->Text(0),
+                       .Username = PacketText::Expect(row->Text(0)),
                        .Status = static_cast<uint8_t>(number(1)),
                        .Funds = number(2),
                        .ExperiencePoints = number(3),
                        .Nutrition = number(4),
                        .OwnsProperty = number(5) != 0};
-    } catch (const std::bad_variant_access&) {  // somebody has edited it: SQLite takes text in any column
-        Log::Error("Account {} can't play until worldmaster.db is mended: there is text where a number belongs", id);
+    } catch (const std::exception&) {  // somebody has edited it: SQLite takes anything in any column
+        Log::Error("Account {} can't play until its row in worldmaster.db is mended: a column there makes no sense", id);
         return std::nullopt;
     }
 }

@@ -15,7 +15,10 @@ std::string PacketText::Read(NetReader& in) {
     const auto length = in.Read<int32_t>();
     if (length < 0) throw BadMessage("a text has a negative length");
     const ByteView bytes = in.ReadBytes(static_cast<size_t>(length));
-    std::string text(bytes.begin(), bytes.end());
+    return Expect(std::string(bytes.begin(), bytes.end()));
+}
+
+const std::string& PacketText::Expect(const std::string& text) {
     if (EncodeUtf8(DecodeUtf8(text)) != text) throw BadMessage("a text is not UTF-8");
     return text;
 }

@@ -316,9 +316,11 @@ TEST_F(Accounts, WithoutSenseAreRefusedAlone) {
     Store database(master.Folder + "/worldmaster.db");
     database.Run("UPDATE players SET funds = 'a lot' WHERE id = ?", {int64_t{anna}});
     EXPECT_EQ(IdFor(one, token), 0);
-    EXPECT_EQ(log.Count(LogLevel::Error), 1);
+    database.Run("UPDATE players SET funds = 70, slots = x'ff' WHERE id = ?", {int64_t{anna}});
+    EXPECT_EQ(IdFor(one, token), 0);
+    EXPECT_EQ(log.Count(LogLevel::Error), 2);
     EXPECT_EQ(IdFor(one, other), master.NumberOf("bert"));
-    database.Run("UPDATE players SET funds = 70 WHERE id = ?", {int64_t{anna}});
+    database.Run("UPDATE players SET slots = '' WHERE id = ?", {int64_t{anna}});
     EXPECT_EQ(IdFor(one, token), anna);
 }
 
