@@ -363,12 +363,14 @@ struct TrafficLetInSystem : System {
         return at.Position - at.Forward() * (bounds.Size.z / 2);
     }
 
+    // A street is cut at each stop, so the one who lets it in may be some pieces behind.
     void LetIn(Entity vehicle, int lane, const Vec3& rear) const {
-        const float toEnd = graph_->GetDistanceToEnd(lane, rear), fromStart = graph_->GetPathData(lane).PathLength - toEnd;
-        if (HoldBack(lane, vehicle, toEnd)) return;
-        for (const int before : graph_->GetConnectedByPaths(lane)) {
-            if (!graph_->GetPathData(before).HasOption(PathOptions::EnterOfCrossroad))
-                HoldBack(before, vehicle, graph_->GetDistanceToEnd(before, rear) - fromStart);
+        constexpr float Farthest = 50;  // metres
+        float beyond = 0;               // from the end of the piece to the rear
+        for (std::optional<int> piece = lane; piece && beyond < Farthest; piece = graph_->FindPieceBefore(*piece)) {
+            const float toEnd = graph_->GetDistanceToEnd(*piece, rear);
+            if (HoldBack(*piece, vehicle, toEnd - beyond)) return;
+            beyond += graph_->GetPathData(*piece).PathLength - toEnd;
         }
     }
 

@@ -94,6 +94,30 @@ TEST(Buses, AreLetIntoAQueue) {
     EXPECT_EQ(city.Figures().Overlaps, 0);
 }
 
+// A stop cuts the street, so whoever can still let the bus in drives on another piece of the lane.
+TEST(Buses, AreLetIntoAQueueRightBehindTheirStop) {
+    TestLines city;
+    const int right = city.Roads.Path({{0, 0, 0}, {0, 0, 200}}),
+              left = city.Roads.Path({{-4, 0, 0}, {-4, 0, 50}, {-4, 0, 200}});
+    city.Roads.Path({{-4, 0, -2}, {-4, 0, 0}});
+    const int street = city.Roads.Path({{-4, 0, -300}, {-4, 0, -2}});
+    city.Roads.Build();
+    for (const int path : {left, street}) {
+        for (float distance = path == left ? 60 : 294; distance > 0; distance -= 8)
+            city.Entities.Edit<TrafficSettingsComponent>(city.Car(path, distance)).MaxSpeed = 1.5f;
+    }
+    FixedRouteNodeElement leaves = city.StartOf(right), joins = city.StartOf(left);
+    leaves.Position.z = 5;
+    leaves.IsChangeLaneNode = 1;
+    leaves.CustomSpeedLimit = 10;
+    joins.Position.z = 30;
+    joins.CustomLocalTargetWaypointIndex = 1;
+    const Entity bus = city.Vehicle(city.Line({city.StartOf(right), leaves, joins}, TestLines::Bus), 4);
+    city.World.SwitchSystem<TrafficChangeLaneSystem>(false);
+    EXPECT_LT(city.RunUntil([&] { return city.PathOf(bus) == left; }), 90);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
 TEST(Buses, StopBehindACarThatHaltsWhereTheyComeIntoItsLane) {
     RingWithLaneChange city;
     const Entity bus = city.Vehicle(city.line, 26);
