@@ -133,6 +133,8 @@ struct TrafficSwitchTargetNodeSystem : System {
                                                             .PathEntity = route.To.PreviousNode};
         if (!TrafficChangeLaneUtils::SetWaitForChangeLane(Entities(), commands, car, order))
             TrafficNoTargetUtils::AddNoTarget(commands, car, state, idle, config_->NoDestinationReact);
+        else  // it waits on that path, and car parks ask where that leads
+            route.To.DestinationNode = std::exchange(route.To.NextDestinationNode, {});
     }
 };
 SYSTEM(TrafficSwitchTargetNodeSystem).In<TrafficProcessNodeGroup>().After<TrafficTargetAchievedSystem>().WithWorld();

@@ -14,11 +14,12 @@ struct CarPark : TestLines {
     int beside = -1;        // the first of three paths: a lane beside, without places
     Entity area = TrafficAreas::Create(Entities, 2, 1, /*hasExitOrder=*/true), entrance;
 
-    explicit CarPark(bool hasTwoLanes = false) {
+    explicit CarPark(bool hasTwoLanes = false, bool isBusLane = false) {
         constexpr float Left = -3.5f;
         if (hasTwoLanes) {
             beside = Roads.Path({{Left, 0, -40}, {Left, 0, 0}});
             Roads.Parallel(aisle, Roads.Path({{Left, 0, 0}, {Left, 0, 70}}));
+            if (isBusLane) Roads[beside + 1].TrafficGroup = TrafficGroupType::PublicTransport;
             Roads.Path({{Left, 0, 70}, {Left, 0, 2000}});
         }
         for (const float z : {25.0f, 37.0f, 49.0f}) {
@@ -178,6 +179,17 @@ TEST(CarParks, WhoDrivesByInTheLaneWithoutPlacesWaitsForNobody) {
     city.Run(12);
     EXPECT_TRUE(city.Entities.Has<TrafficAreaLinked>(leaving));
     EXPECT_GT(city.Position(passing).z, 70);
+}
+
+TEST(CarParks, LetThroughWhoMustChangeLanesAtTheirBarrier) {
+    CarPark city(/*hasTwoLanes=*/true, /*isBusLane=*/true);
+    const Entity leaving = city.Car(city.road, 150);
+    city.RunUntil([&] { return city.IsParked(leaving); });
+    city.Run(1);
+    const Entity passing = city.Car(city.beside, 20, 8);
+    city.SendDriver(leaving);
+    city.RunUntil([&] { return city.Waits(passing) || city.Position(passing).z > 70; }, 30);
+    EXPECT_GT(city.Position(passing).z, 70) << "it waits for a turn, which it doesn't need";
 }
 
 TEST(CarParks, LockWhileTheirQueueIsFullAndForgetTheDead) {
