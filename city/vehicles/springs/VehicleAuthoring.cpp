@@ -170,12 +170,13 @@ void VehiclePhysics::RemoveSprings(EntityManager& entities, Entity car) {
 BAKER(VehicleAuthoring) {
     const auto* wheels = authoring.Owner().Get<CarWheelAuthoring>();
     if (!wheels || wheels->wheels.empty() || !authoring.Owner().Get<PhysicsBodyAuthoring>()) {
-        Log::Error("{}: springs need wheels and a body. Add a CarWheelAuthoring and a PhysicsBodyAuthoring to the same object.",
-                   authoring.Name());
+        Log::Warning(
+            "{}: springs need wheels and a body. Add a CarWheelAuthoring and a PhysicsBodyAuthoring to the same object.",
+            authoring.Name());
         return;
     }
     if (RestLengthOf(authoring, wheels->wheels.size()) <= 0) {
-        Log::Error("{}: the springs are too weak to carry the car. Raise Stiffness or SuspensionLength.", authoring.Name());
+        Log::Warning("{}: the springs are too weak to carry the car. Raise Stiffness or SuspensionLength.", authoring.Name());
         return;
     }
     AddSprings(baker.Entities(), baker.Self(), {.Radius = wheels->wheelRadius, .Wheels = wheels->wheels}, authoring, authoring);
