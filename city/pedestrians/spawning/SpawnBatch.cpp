@@ -149,6 +149,7 @@ SpawnParams SpawnBatch::Place(Entity pedestrian, Leg leg, uint32_t seed, bool is
 // that is, and crosswalks.
 Vec3 SpawnBatch::OutOfTheWay(Leg leg) const {
     constexpr float Room = 1.2f, Farthest = 0.6f;  // metres, for half a group; from the middle
+    constexpr float BesideHouse = 0.2f;            // a walkway keeps no more than that and half a group free
     const Vec3 way = entities_.Get<LocalToWorld>(leg.To).Position - entities_.Get<LocalToWorld>(leg.From).Position;
     const Vec3 aside = Cross(Up, NormalizedSafe(Flat(way)));
     for (const Entity node : {leg.From, leg.To}) {
@@ -160,7 +161,8 @@ Vec3 SpawnBatch::OutOfTheWay(Leg leg) const {
                                       .HasSameIndex(entities_.Get<NodeLightSettingsComponent>(node));
             if (IsOrdinary(way.ConnectedEntity) && !isAcross) continue;
             const float offset = Dot(place->Position - here, aside) * (isAcross ? -1.0f : 1.0f);
-            if (std::abs(offset) > Room) return aside * std::copysign(std::min(std::abs(offset) - Room, Farthest), offset);
+            const float most = isAcross ? BesideHouse : Farthest;  // a crosswalk doesn't tell how far away the wall is
+            if (std::abs(offset) > Room) return aside * std::copysign(std::min(std::abs(offset) - Room, most), offset);
         }
     }
     return Zero;
