@@ -253,8 +253,9 @@ void Input::Pull(PadButton trigger, float way) {
 
 // Pointers
 
-std::optional<Vec2> Input::MousePosition() const {
-    if (CursorLocked) return Vec2(Screen::Size()) / 2.0f;
+std::optional<Vec2> Input::MousePosition() const { return CursorLocked ? Vec2(Screen::Size()) / 2.0f : CursorPosition(); }
+
+std::optional<Vec2> Input::CursorPosition() const {
     return isMouseInside_ && !isPadInHand_ ? std::optional(mouse_) : std::nullopt;
 }
 

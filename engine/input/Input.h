@@ -70,6 +70,7 @@ public:
     // None while the mouse is outside the window, or rests while the pad is in hand. A locked cursor lies in the middle of the
     // screen.
     std::optional<Vec2> MousePosition() const;
+    std::optional<Vec2> CursorPosition() const;                   // the same, but a locked cursor is where it will come back
     Vec2 MouseMotion() const { return motion_; }                  // pixels right and up, also while the cursor is locked
     float Wheel() const { return wheel_; }                        // notches, away from the person
     std::span<const Finger> Fingers() const { return fingers_; }  // in the order in which they touched

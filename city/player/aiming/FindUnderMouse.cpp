@@ -124,8 +124,8 @@ Vec3 GroundAtHouse(const SceneCamera& camera, const HousePoint& house, const Vec
 PointedAt FindUnderMouse(const SceneCamera& camera) {
     constexpr float Farthest = 200;
     const Input& input = Input::Current();
-    const std::optional<Vec2> mouse = input.MousePosition();
-    if (!mouse || input.CursorLocked || !input.IsHeld(MouseButton::Left) || ui::IsMousePressingElement()) return {};
+    const std::optional<Vec2> mouse = input.CursorPosition();
+    if (!mouse || !input.IsHeld(MouseButton::Left) || ui::IsMousePressingElement()) return {};
     const ViewRay ray = camera.RayThroughScreen(*mouse);
     const auto ground = CastRay(ray.Origin, ray.Direction, Farthest, {.Layers = Layers::MaskOf({"Ground"}), .Triggers = false});
     const float toPlane = ray.Direction.y < 0 ? std::min(-ray.Origin.y / ray.Direction.y, Farthest) : Farthest;

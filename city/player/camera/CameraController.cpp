@@ -76,7 +76,7 @@ std::optional<Vec2> CameraController::TurnByHand() {
     constexpr float DegreesAPixelOfAFinger = 0.25f;
     const Input& input = Input::Current();
     const bool looks = input.IsHeld(MouseButton::Right) && GetStage().Time.Scale != 0;
-    CatchMouse(looks && !input.IsHeld(MouseButton::Left));  // who shoots meanwhile points at somebody
+    CatchMouse(looks);  // who shoots meanwhile goes on pointing at the same place of the picture
     if (looks) return LookMotion(input);
     const Vec2 byStick = StickLook(input) * GetStage().Time.Now().Delta;
     if (byStick != Vec2(0)) return byStick;

@@ -23,7 +23,7 @@ public:
 
 private:
     bool IsPointedThrough() const {
-        const std::optional<Vec2> mouse = Input::Current().MousePosition();
+        const std::optional<Vec2> mouse = Input::Current().CursorPosition();
         return mouse && Owner().Get<ui::Rect>()->letsPointerThrough && ui::ScreenArea(Owner()).Contains(*mouse);
     }
     template <typename... Filters>

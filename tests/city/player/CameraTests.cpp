@@ -70,7 +70,7 @@ TEST_F(PlayerCamera, GoesOnLookingTheSameWayWhenSomebodyGetsOut) {
     EXPECT_TRUE(input.CursorLocked) << "or it would stop at the edge of the screen";
     input.Press(MouseButton::Left);
     Frames();
-    EXPECT_FALSE(input.CursorLocked) << "who shoots points at somebody";
+    EXPECT_TRUE(input.CursorLocked) << "the same for who shoots meanwhile";
 }
 
 TEST_F(PlayerCamera, SeesTheStreetBeforeALorryAndABus) {
