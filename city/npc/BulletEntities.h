@@ -5,7 +5,7 @@
 #include "city/pedestrians/Components.h"
 #include "city/vehicles/CarHashMap.h"
 
-// Bullets that are entities. They fly level, and hurt by events: who is hit in one frame has less health in the next.
+// Bullets that are entities. They hurt by events: who is hit in one frame has less health in the next.
 namespace city {
 
 // On a bullet's template.

@@ -64,7 +64,7 @@ void BulletEntityFactory::SpawnBullet(const Vec3& heading, const Vec3& spawnPosi
                           EnumExtension::GetName(bulletType));
     }
     const Entity bullet = entities.Copy(prefab->second);
-    const Quat rotation = LookRotation(Flat(heading));
+    const Quat rotation = LookRotation(heading);
     entities.Set(bullet, LocalTransform{.Position = spawnPosition, .Rotation = rotation});
     entities.Set(bullet, LocalToWorld{.Position = spawnPosition, .Rotation = rotation});
     entities.Set(bullet, source);

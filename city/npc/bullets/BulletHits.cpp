@@ -8,7 +8,8 @@ namespace city {
 
 namespace {
 
-constexpr float YBorderOffset = 1;  // metres above and below a car where a bullet still hits it
+constexpr float YBorderOffset = 1;  // metres above and below a car or a person where a bullet still hits them
+constexpr float Head = 1.8f;        // metres above the feet
 
 // Where the way enters the car's rectangle on the ground, as a share of it; beyond 1: it does not. The slab method.
 float EntryInto(const CarHashEntityComponent& car, const Vec3& from, const Vec3& to) {
@@ -43,8 +44,9 @@ bool IsInTheWay(const CarHashEntityComponent& car, FactionType bullet) {
     return car.Health != 0 && CanHit(bullet, car.FactionType);
 }
 
-bool IsLevelWith(const CarHashEntityComponent& car, float height) {
-    return height >= car.Position.y - YBorderOffset && height <= car.Position.y + car.BoundsSize.y + YBorderOffset;
+// Who stands on a bridge is not hit from below.
+bool IsLevelWith(const auto& upright, float height, float y) {
+    return y >= upright.Position.y - YBorderOffset && y <= upright.Position.y + height + YBorderOffset;
 }
 
 // What stands upright is met exactly where the line, seen from above, enters its outline below its top.
@@ -93,7 +95,7 @@ Entity FindCarAimedAt(EntityManager& entities) {
         if (!cars || mark == CrossHairComponent::OutOfSight) return;
         ForCarsAlong(*cars->Cars, {mark, mark}, [&](CarHashEntityComponent car) {
             car.BoundsSize += Vec3(2 * Depth, 0, 2 * Depth);
-            if (IsLevelWith(car, mark.y) && EntryInto(car, mark, mark) <= 1) aimedAt = car.Entity;
+            if (IsLevelWith(car, car.BoundsSize.y, mark.y) && EntryInto(car, mark, mark) <= 1) aimedAt = car.Entity;
         });
     });
     return aimedAt;
@@ -103,7 +105,7 @@ BulletHit FindCar(const EntityManager& entities, const CarGrid& cars, const Bull
                   const BulletComponent& bullet) {
     BulletHit nearest;
     ForCarsAlong(cars, way, [&](const CarHashEntityComponent& car) {
-        if (!IsInTheWay(car, bullet.FactionType) || !IsLevelWith(car, way.To.y)) return;
+        if (!IsInTheWay(car, bullet.FactionType) || !IsLevelWith(car, car.BoundsSize.y, way.To.y)) return;
         const float entry = EntryInto(car, way.From, way.To);
         if (entry <= 1 && !IsSpared(entities, car.Entity, bullet)) Take(nearest, car.Entity, entry);
     });
@@ -116,7 +118,7 @@ BulletHit FindPerson(const EntityManager& entities, const PeopleGrid& people, co
     BulletHit nearest;
     people.Around(glm::min(way.From, way.To) - widest, glm::max(way.From, way.To) + widest,
                   [&](const NpcHashEntityComponent& person) {
-                      if (!CanHit(bullet, person.FactionType)) return;
+                      if (!CanHit(bullet, person.FactionType) || !IsLevelWith(person, Head, way.To.y)) return;
                       const float share = EntryInto(person, way.From, way.To);
                       if (share <= 1 && !IsDead(entities, person.Entity)) Take(nearest, person.Entity, share);
                   });
@@ -125,7 +127,7 @@ BulletHit FindPerson(const EntityManager& entities, const PeopleGrid& people, co
 
 BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& sight, FactionType bullet, float beside,
                       std::span<const Entity> seenThrough) {
-    constexpr float Head = 1.8f, Hat = 0.1f;
+    constexpr float Hat = 0.1f;
     const Vec3 widest(1, 0, 1);  // a person's radius
     BulletHit nearest;
     if (const auto* people = entities.TrySingle<NpcHashMap>()) {

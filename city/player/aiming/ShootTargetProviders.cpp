@@ -1,3 +1,4 @@
+#include "city/core/Ground.h"
 #include "city/player/Aiming.h"
 #include "city/player/MotionInputs.h"
 #include "engine/input/Input.h"
@@ -10,14 +11,20 @@ COMPONENT(PlayerTargetProvider) { field("crossHairCreator", &PlayerTargetProvide
 
 static bool IsNone(const Vec3& input) { return LengthSquared(input) < 1e-10f; }
 
+// A stick points at no height, so the shot goes along the ground, uphill and downhill.
+static Vec3 AlongGround(const Vec3& from, const Vec3& way) {
+    constexpr float Ahead = 10;  // metres
+    return Normalized(OnGround(from + Normalized(way) * Ahead) - OnGround(from));
+}
+
 bool JoystickTargetProvider::HasTarget() const { return !IsNone(input_.FireInput()); }
 
 Vec3 JoystickTargetProvider::GetTarget() { return crossHair_ ? crossHair_->Owner().Position() : Zero; }
 
-std::optional<Vec3> JoystickTargetProvider::GetShootDirection(const Vec3&) {
+std::optional<Vec3> JoystickTargetProvider::GetShootDirection(const Vec3& sourcePosition) {
     const Vec3 stick = input_.FireInput();
     if (IsNone(stick)) return std::nullopt;
-    return TurnedWithCamera(*camera_, stick);
+    return AlongGround(sourcePosition, TurnedWithCamera(*camera_, stick));
 }
 
 Vec3 PlayerShootMouseTargetProvider::GetTarget() {
@@ -28,7 +35,7 @@ Vec3 PlayerShootMouseTargetProvider::GetTarget() {
 }
 
 std::optional<Vec3> PlayerShootMouseTargetProvider::GetShootDirection(const Vec3& sourcePosition) {
-    if (ShootsByPad()) return TurnedWithCamera(*mainCamera_, Forward);
+    if (ShootsByPad()) return AlongGround(sourcePosition, TurnedWithCamera(*mainCamera_, Forward));
     const Vec3 target = GetTarget();
     if (IsNone(target)) return std::nullopt;
     // Ahead of who runs: where the bullet will meet them.

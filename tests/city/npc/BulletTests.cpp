@@ -50,8 +50,8 @@ struct Range {
         Entities.Create(LocalTransform{.Position{0, 0, ahead}}, LocalToWorld{.Position{0, 0, ahead}}, PhysicsWorldIndex(),
                         BodyCollider{PhysicsShape::Box(Size, {{0, Size.y / 2, 0}})});
     }
-    void AddPerson(Entity person, float ahead) {
-        standing_.push_back({.Entity = person, .Position{0, 0, ahead}, .ColliderRadius = 0.4f});
+    void AddPerson(Entity person, float ahead, float height = 0) {
+        standing_.push_back({.Entity = person, .Position{0, height, ahead}, .ColliderRadius = 0.4f});
         people_.File(standing_);
     }
     Entity Fire(FactionType side, float height = 1.2f) {
@@ -116,19 +116,21 @@ TEST(Bullets, HurtTheFirstCarInTheirWayOnceAtAnyFrameRateAndSpareTheirOwnSide) {
     }
 }
 
-TEST(Bullets, HurtWhoStandsBeforeACarButNotTheDead) {
+TEST(Bullets, HurtWhoStandsBeforeACarButNeitherTheDeadNorWhoStandsOnABridge) {
     for (const Mode mode : {Mode::Calculated, Mode::Raycast}) {
         SCOPED_TRACE(static_cast<int>(mode));
         Range range(mode);
         const Entity dead = range.Entities.Create(HealthComponent(4), AliveTag()),
-                     living = range.Entities.Create(HealthComponent(4));
+                     living = range.Entities.Create(HealthComponent(4)), above = range.Entities.Create(HealthComponent(4));
         range.Entities.Switch<AliveTag>(dead, false);
         const Entity car = range.AddCar(20);
         range.AddPerson(dead, 10);
+        range.AddPerson(above, 12, /*height=*/5);
         range.AddPerson(living, 15);
         range.Fire(FactionType::Player);
         range.Run(1, 1 / 15.0f);
         EXPECT_EQ(range.HealthOf(dead), 4);
+        EXPECT_EQ(range.HealthOf(above), 4);
         EXPECT_EQ(range.HealthOf(living), 3);
         EXPECT_EQ(range.HealthOf(car), 10);
     }
