@@ -145,20 +145,20 @@ bool ScrollsWith(const Control& from, const Control& to) {
     return false;
 }
 
-// What lies to the side counts only by how far it is off, so that a row leads along itself. A list that scrolls is gone
-// through to its end, and others are entered where they show.
+// What lies straight ahead comes first, so a column leads to what stands below it, and a row along itself. Before that, a list
+// that scrolls is gone through to its end; others are entered where they show.
 const Reachable* NearestFrom(const Reachable& from, std::span<const Reachable> controls, Vec2 way) {
     constexpr float SideCost = 3;
     const int axis = way.x != 0 ? 0 : 1, side = 1 - axis;
     const ScrollView* list = from.Works->Owner().GetInParents<ScrollView>();
     const Reachable* nearest = nullptr;
-    std::pair least{true, INFINITY};
+    std::tuple least{true, true, INFINITY};
     for (const Reachable& to : controls) {
         if (!LiesAhead(from, to, way) || !(to.IsInView || ScrollsWith(*from.Works, *to.Works))) continue;
         const float beside = GapBeside(from, to, way);
         const Vec2 moved = glm::abs(to.Place.Center() - from.Place.Center());
-        const bool leavesList = beside > 0 || !list || !to.Works->Owner().IsBelow(list->Owner());
-        const std::pair cost{leavesList, moved[axis] + SideCost * beside + moved[side] / 10};
+        const bool leavesList = !list || !to.Works->Owner().IsBelow(list->Owner());
+        const std::tuple cost{beside > 0, leavesList, moved[axis] + SideCost * beside + moved[side] / 10};
         if (cost < least) least = cost, nearest = &to;
     }
     return nearest;

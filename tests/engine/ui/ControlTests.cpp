@@ -268,6 +268,7 @@ TEST_F(Controls, APadGoesThroughAllSettingsAndChangesThemOnlySideways) {
     Toggle& rain = settings.FormRow("Rain").Toggle();
     std::vector<Control*> rows = {tabs.buttons[0].Get(), &start, &size, &rain};
     for (int i = 0; i < 12; ++i) rows.push_back(&settings.FormRow(fmt::format("More {}", i)).Toggle());
+    Toggle& only = Box(*tabs.pages[1]).FormRow("Only").Toggle();
     menu.FooterButton("Reset");
     rows.push_back(&menu.MainButton("Load"));
     Frames();
@@ -292,6 +293,10 @@ TEST_F(Controls, APadGoesThroughAllSettingsAndChangesThemOnlySideways) {
     for (int i = 0; i < 2; ++i) go(PadButton::Right, size);
     go(PadButton::Right, number);
     go(PadButton::Left, size);
+
+    Press({PadButton::RightShoulder});
+    go(PadButton::Down, only);
+    go(PadButton::Down, *rows.back());  // past the list, which is nearer
 }
 
 TEST_F(Controls, APadBeginsWithWhatOneMostLikelyWants) {
