@@ -41,7 +41,7 @@ COMPONENT(GoodsScreen) {
 SCREEN(GoodsScreen) {
     const ui::Box corner = screen.Corner(ui::Corner::Top), column = corner.Plate().Column();
     self.panel = corner.Panel();
-    self.UI_Money = column.Counter("account_balance_wallet", "0$");
+    self.UI_Money = column.Counter("account_balance_wallet", MoneyText(0));
     self.UI_DrugInventoryContent = column.Column();
 }
 

@@ -3,11 +3,12 @@
 #include <fmt/format.h>
 
 #include <cstdint>
+#include <cstdlib>
 #include <string>
 
 namespace game {
 
-// Money of the open world, as all its screens write it.
-inline std::string MoneyText(int32_t amount) { return fmt::format("{}$", amount); }
+// As all screens write money: "$485", and "-$20" for what one owes.
+inline std::string MoneyText(int32_t amount) { return fmt::format("{}${}", amount < 0 ? "-" : "", std::abs(int64_t{amount})); }
 
 }  // namespace game

@@ -7,6 +7,7 @@
 #include "engine/scene/Stage.h"
 #include "game/rig/Aim.h"
 #include "game/screens/Attention.h"
+#include "game/screens/Money.h"
 #include "game/trade/ItemShopInteraction.h"
 #include "game/trade/SlotMachineManager.h"
 #include "game/trade/UIMessage.h"
@@ -136,7 +137,7 @@ void PlayerInteractionModule::RemoveItem(int32_t slotIndex) {
     const ItemSO* kind = sold.Holds();
     if (!kind) return;
     const int32_t price = kind->PriceFor(sold.amount);
-    UIMessage::ShowMessage(fmt::format("Item: {} {}x sold for${}", kind->uniqueName, sold.amount, price));
+    UIMessage::ShowMessage(fmt::format("Item: {} {}x sold for{}", kind->uniqueName, sold.amount, MoneyText(price)));
     Things().Send<&PlayerInventoryModule::CmdDropAndRemoveItem>(slotIndex, /*remove=*/true);
     Send<&PlayerInteractionModule::CmdRemoveItem>(&Things(), &Player(), price, sold.Item, sold.amount);
 }
@@ -158,12 +159,12 @@ void PlayerInteractionModule::AddMoney(int32_t amount) {
 
 // The funds come by themselves.
 void PlayerInteractionModule::RpcAddMoney(NetPlayer*, int32_t amount) {
-    UIMessage::ShowMessage(fmt::format("Amount: ${} added", amount));
+    UIMessage::ShowMessage(fmt::format("Amount: {} added", MoneyText(amount)));
 }
 
 bool PlayerInteractionModule::RemoveMoney(int32_t amount) {
     if (!HasMoneyFor(amount)) return false;
-    UIMessage::ShowMessage(fmt::format("Amount: ${} removed", amount));
+    UIMessage::ShowMessage(fmt::format("Amount: {} removed", MoneyText(amount)));
     Send<&PlayerInteractionModule::CmdRemoveMoney>(&Things(), amount);
     return true;
 }

@@ -11,6 +11,7 @@
 #include "engine/ui/Elements.h"
 #include "game/rig/ClearView.h"
 #include "game/rig/ThirdPersonController.h"
+#include "game/screens/Money.h"
 #include "game/screens/WorldLabel.h"
 #include "game/trade/PlayerInteractionModule.h"
 #include "game/trade/UIMessage.h"
@@ -210,7 +211,7 @@ void SlotMachineManager::ShowResult(int32_t prize) {
     const std::vector<std::string>& texts = prize >= CurrentBet() ? WinnerTexts : LostTexts;  // less than the stake is a loss
     cheer_ = texts.empty() ? "" : texts[AudioPlayer::Current().Choose(texts.size())];
     if (hasWon) lastWin_ = prize;
-    UIMessage::ShowMessage(hasWon ? fmt::format("Amount: ${} added", prize) : "Nothing won");
+    UIMessage::ShowMessage(hasWon ? fmt::format("Amount: {} added", MoneyText(prize)) : "Nothing won");
     PlaySound(hasWon ? winSounds : loseSounds);
 }
 

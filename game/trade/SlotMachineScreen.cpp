@@ -1,6 +1,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/ui/Blocks.h"
 #include "engine/ui/KeyWords.h"
+#include "game/screens/Money.h"
 #include "game/trade/SlotMachineManager.h"
 
 namespace game {
@@ -23,9 +24,9 @@ public:
         const SlotMachineManager* machine = SlotMachineManager::inUse->Get();
         panel->SetShown(machine != nullptr);
         if (!machine) return;
-        funds->text = fmt::format("${}", machine->Funds());
-        currentBetValueText->text = fmt::format("${}", machine->CurrentBet());
-        lastWinValueText->text = std::to_string(machine->LastWin());
+        funds->text = MoneyText(machine->Funds());
+        currentBetValueText->text = MoneyText(machine->CurrentBet());
+        lastWinValueText->text = MoneyText(machine->LastWin());
         textsText->text = machine->Cheer();
         for (const Ref<ui::Button>& button : {spin, raise, most, leave}) button->interactable = !machine->IsSpinning();
     }

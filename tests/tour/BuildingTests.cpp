@@ -35,19 +35,19 @@ TEST_F(Tour, AFriendCannotRemoveWhatOneBuilds) {
         wait 0.3
         mouse down
         mouse up
-        see "492$"
+        see "$492"
         press 2
         see "Wall"
         wait 0.4
         mouse down
         mouse up
-        see "482$"
+        see "$482"
         press Escape)"},
                            {&bert, fmt::format(ToTheGrounds, "to your left")}});
     // He stands behind her. His own ground is the next one.
     Do("building, owners", bert, "press Escape\nmouse by 15 -30\nhold W 1\npress E\nwait 1\ngone \"sell it\"");
     Picture(bert, "building");
-    Do("building, owners", anna, "press E\nsee \"sell it\"\nhold Delete 1\ngone \"482$\"");
+    Do("building, owners", anna, "press E\nsee \"sell it\"\nhold Delete 1\ngone \"$482\"");
 }
 
 }  // namespace

@@ -109,7 +109,7 @@ TEST_F(Tour, AllIsAsItWasLeft) {
         click "Load"
         see "Server Count: ")";
     const std::string lookAround = R"(
-        see "440$"
+        see "$440"
         press Tab
         mouse "Slot 4"
         see "Birthday cake")";
@@ -133,7 +133,7 @@ TEST_F(Tour, AllIsAsItWasLeft) {
         Do("accounts", anna, ToNewAccount + SignUp("Anna"));
         Arrive(*this, anna, MakeAWorld);
         Do("stand", anna, ToTheStand);
-        Do("stand, purse", anna, "click \"Birthday cake\"\nsee \"440$\"\npress E\ngone \"Food\"");
+        Do("stand, purse", anna, "click \"Birthday cake\"\nsee \"$440\"\npress E\ngone \"Food\"");
         Do("cars", anna, ToTheWheel);
         anna.Signal(SIGTERM);
         ExpectEnd("a window that is closed at the wheel", anna, 128 + SIGTERM);
@@ -169,13 +169,13 @@ TEST_F(Tour, KilledServersKeepWhatWasSaved) {
     Do("accounts", anna, ToNewAccount + SignUp("Anna"));
     Arrive(*this, anna, MakeAWorld);
     Do("stand", anna, ToTheStand);
-    Do("stand, purse", anna, "click \"Birthday cake\"\nsee \"440$\"\nwait 10");  // so often the server saves
+    Do("stand, purse", anna, "click \"Birthday cake\"\nsee \"$440\"\nwait 10");  // so often the server saves
 
     Kill(The("world"));
     Do("a killed game server", anna, "wait 8\nsee \"The connection has ended\"\nclick \"Close\"");
     ServeWorlds(*this, master);
     Arrive(*this, anna, MakeAWorld);
-    Do("a killed game server", anna, "see \"440$\"");
+    Do("a killed game server", anna, "see \"$440\"");
 
     Kill(The("master"));
     Do("a killed master server", anna, "wait 12\npress T\ntype \"Is anybody there?\"\npress Return\nsee \"Anna: Is any\"");
@@ -186,7 +186,7 @@ TEST_F(Tour, KilledServersKeepWhatWasSaved) {
         click "Leave"
         see "Server Count: ")");
     Arrive(*this, anna, MakeAWorld);
-    Do("a killed master server", anna, "see \"440$\"");
+    Do("a killed master server", anna, "see \"$440\"");
 }
 
 }  // namespace

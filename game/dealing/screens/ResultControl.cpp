@@ -10,6 +10,7 @@
 #include "game/match/MPPlayer.h"
 #include "game/profile/PlayerCurrencyController.h"
 #include "game/profile/PlayerInfoController.h"
+#include "game/screens/Money.h"
 
 namespace game {
 
@@ -115,7 +116,7 @@ void ResultControl2::Show(const DealResult& result) {
     rankingImage->icon = rank < resultSprites.size() ? resultSprites[rank] : "";
     rankText->text = RankOf(rank).Title;
     pointsText->text = PointsInWords(result.Total(), rank);
-    moneyValueText->text = std::to_string(result.Money);
+    moneyValueText->text = MoneyText(result.Money);
     killsValueText->text = std::to_string(result.Kills);
     spotsValueText->text = std::to_string(result.SpotsTaken);
     recruitText->text = std::to_string(result.Recruited);

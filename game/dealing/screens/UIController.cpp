@@ -11,6 +11,7 @@
 #include "game/character/Sounds.h"
 #include "game/dealing/corner/PlayerController.h"
 #include "game/screens/Attention.h"
+#include "game/screens/Money.h"
 #include "game/screens/WorldLabel.h"
 
 namespace game {
@@ -27,8 +28,6 @@ void NoteArmor(const SceneObject& player, float damage) {
     const float reduced = damage * (1 - std::clamp(2 * armor->Value() / armor->Max, 0.0f, 1.0f));
     Log::Detail("[Armor] Damage reduced from {} to {}", damage, reduced);
 }
-
-std::string InDollars(int32_t cash) { return fmt::format("{}${}", cash < 0 ? "-" : "", std::abs(cash)); }
 
 }  // namespace
 
@@ -54,7 +53,7 @@ SCREEN(UIController) {
     const ui::Box row = corner.Plate().Columns();
     self.PlayerHealthBar = row.Meter("favorite", ui::Tone::Bad);
     self.PlayerHealthBar->Owner().Parent()->Get<ui::Rect>()->size.x = ui::Theme::Current().numberWidth;
-    self.PlayerCashString = row.Counter("payments", "$0", ui::Tone::Good);
+    self.PlayerCashString = row.Counter("payments", MoneyText(0), ui::Tone::Good);
     self.stock = row.Counter("eco", "0", ui::Tone::Good);
     corner.Object().SetActive(false);
 }
@@ -78,7 +77,7 @@ void UIController::OnFrame() {
 
 void UIController::UpdateCashString(int32_t cash) {
     const int32_t change = cash - std::exchange(cash_, cash);
-    PlayerCashString->text = InDollars(cash);
+    PlayerCashString->text = MoneyText(cash);
     if (change > 0) PlayAt(paidSound, Owner().Position());
 }
 

@@ -6,6 +6,7 @@
 #include "game/accounts/Labels.h"
 #include "game/profile/Holders.h"
 #include "game/profile/UIDataSaver.h"
+#include "game/screens/Money.h"
 
 #include <fmt/format.h>
 
@@ -113,7 +114,7 @@ void PlayerInfoController::ShowAll() {
     ShowText(KDRatioText, fmt::to_string(KD_ratio));
     ShowText(accuracyText, fmt::to_string(Accuracy));
     ShowText(headshotsText, fmt::to_string(Headshots));
-    ShowText(totalMoneyEarnedText, fmt::to_string(TotalMoneyEarned));
+    ShowText(totalMoneyEarnedText, MoneyText(TotalMoneyEarned));
     ShowText(totalDrugsSoldText, fmt::to_string(TotalDrugsSold));
     ShowText(RankText, Rank < MaxRank ? fmt::to_string(Rank) : fmt::format("{}+", MaxRank));
 }

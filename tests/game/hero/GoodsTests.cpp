@@ -56,11 +56,11 @@ TEST(RigInventory, ShowsCashAndARowForEachDrug) {
         return text;
     };
 
-    EXPECT_EQ(screen.UI_Money->text, "0$");
+    EXPECT_EQ(screen.UI_Money->text, "$0");
     inventory.UpdateCash(30, /*Add=*/true);
-    EXPECT_EQ(screen.UI_Money->text, "30$");
+    EXPECT_EQ(screen.UI_Money->text, "$30");
     inventory.UpdateCash(50, /*Add=*/false);
-    EXPECT_EQ(screen.UI_Money->text, "0$");
+    EXPECT_EQ(screen.UI_Money->text, "$0");
 
     EXPECT_FALSE(inventory.CheckDrugsStock());
     inventory.UpdateDrug(DrugType::Coke, 2, /*Add=*/false);

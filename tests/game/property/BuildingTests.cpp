@@ -31,7 +31,7 @@ TEST_F(Building, SnapsFromTileToTileAndWallsOntoEdges) {
     EXPECT_THAT(SeenBy(other), ElementsAre("Wooden floor at 192 8 192", "Wooden floor at 192 8 576"));
     me.Do([] { Me().Owner().GetInChildren<BSystem>()->Choose(PlaceableSO::GetPlaceableSO("Stairs")); });
     Look(me, {2, 0, 3});
-    EXPECT_THAT(me.Do([] { return ui::OneFrameTexts(); }), testing::Contains("Replaces Wooden floor. You get 6$ back"));
+    EXPECT_THAT(me.Do([] { return ui::OneFrameTexts(); }), testing::Contains("Replaces Wooden floor. You get $6 back"));
     Look(me, {2, 0.16f, 7.2f});
     Press(me, Key::Digit2);
     for (int i = 0; i < 2; ++i) Press(me, MouseButton::Left);
@@ -72,7 +72,7 @@ TEST_F(Building, AnotherKindTakesThePlaceOfAFloorOrWall) {
     EXPECT_THAT(note(), testing::Contains("Sell or move this first: Table above")) << "it stands on the ceiling";
     sellNewest();
     choose("Stairs");
-    EXPECT_THAT(note(), testing::Contains("Replaces Wooden floor, Wooden floor above. You get 12$ back"));
+    EXPECT_THAT(note(), testing::Contains("Replaces Wooden floor, Wooden floor above. You get $12 back"));
     const int funds = Funds();
     Press(me, MouseButton::Left);
     EXPECT_THAT(SeenBy(other), ElementsAre("Wall at 192 216 384", "Stairs at 192 8 192"));

@@ -149,7 +149,7 @@ TEST_F(Screens, ListOptionsAndItems) {
     list.AddOption("Alpha", "a second one");
     list.AddOption("Beta", "Beta");
     list.AddItem("Fence", nullptr, 12);
-    Play("see \"12$\"\nclick \"Beta\"\nclick \"Fence\"\nclick \"Alpha     3/16\"\ngone \"a second one\"");
+    Play("see \"$12\"\nclick \"Beta\"\nclick \"Fence\"\nclick \"Alpha     3/16\"\ngone \"a second one\"");
     EXPECT_EQ(chosen, "Beta;Fence$;Alpha;");
     list.SelectOption({});
     EXPECT_EQ(chosen, "Beta;Fence$;Alpha;");
