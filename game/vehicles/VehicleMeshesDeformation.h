@@ -38,7 +38,6 @@ public:
 
     void CmdDent(const Dent& dent);
 
-    void OnCreate() override;
     void OnFrame() override;
     void OnContactEnter(const Contact& contact) override;
 

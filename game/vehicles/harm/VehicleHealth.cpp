@@ -12,6 +12,7 @@
 #include "game/combat/Health.h"
 #include "game/fright/Alarm.h"
 #include "game/vehicles/PlayerInteraction.h"
+#include "game/vehicles/VehicleMeshesDeformation.h"
 #include "game/vehicles/VehicleSync.h"
 #include "game/vehicles/harm/VehicleBlast.h"
 #include "game/world/NetPlayer.h"
@@ -121,6 +122,7 @@ void VehicleHealth::Renew() {
     }
     Owner().SetActive(true);
     if (NetworkTransform* motion = Owner().Get<NetworkTransform>()) motion->Teleport(*place, firstRotation_);
+    if (VehicleMeshesDeformation* dents = Owner().Get<VehicleMeshesDeformation>()) dents->Repair();
     currentHealth = maxHealth;
     isOnFire = false;
     Show();

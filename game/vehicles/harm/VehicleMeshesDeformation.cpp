@@ -9,7 +9,6 @@
 #include "engine/scene/NamedNumbers.h"
 #include "engine/scene/Stage.h"
 #include "game/vehicles/Vehicle.h"
-#include "game/vehicles/VehicleHealth.h"
 
 namespace game {
 
@@ -37,10 +36,6 @@ constexpr size_t MostDents = 40;                        // after so many it look
 constexpr float FurthestPoint = 20, FastestBlow = 300;  // metres; m/s: beyond that it is a lie
 
 }  // namespace
-
-void VehicleMeshesDeformation::OnCreate() {
-    if (VehicleHealth* health = Owner().Get<VehicleHealth>()) health->OnDestroyed.Add(this, [this] { Repair(); });
-}
 
 // Blows
 

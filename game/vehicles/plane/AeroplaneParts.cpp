@@ -158,6 +158,11 @@ public:
     void OnStart() override {
         for (GearLeg& each : legs) each.place = each.leg->LocalPosition();
     }
+    // A wreck may have had them up. The new aeroplane stands on the ground.
+    void OnEnable() override {
+        isRaised_ = false;
+        raised_ = 0;
+    }
     void OnFrame() override {
         constexpr float Moving = 2.5f;  // s
         const float climb = Vehicle::VelocityOf(Owner()).y;
