@@ -12,9 +12,9 @@ struct CityEdge {
     static constexpr float Wall = 7;                                      // behind half a street and its pavement
     static constexpr float WallHeight = 2.8f, WallThickness = 0.4f;
     static constexpr float HalfRiver = 24, HalfBridge = 6, ParapetHeight = 0.75f;
-    static constexpr float HalfGate = 3;                           // in the gap where a street meets the wall
-    static constexpr float RiverGate = 27, HalfRiverGate = 2.2f;   // on both banks, where the river leaves the city
-    static constexpr float QuaySteps = -20, HalfQuaySteps = 1.5f;  // along the river, in each of its cells
+    static constexpr float HalfGate = 3;                          // in the gap where a street meets the wall
+    static constexpr float RiverGate = 27, HalfRiverGate = 2.2f;  // on both banks, where the river leaves the city
+    static constexpr float Far = 2100;                            // more than one sees from where an aeroplane turns back
     static constexpr float GroveRadius = 16;
     static constexpr int TreesInGrove = 16;
     struct Tree {
@@ -24,9 +24,6 @@ struct CityEdge {
     };
     static Tree TreeInGrove(int index);
     static constexpr float MoleHeight = 1.4f;
-    static constexpr bool HasSteps(float from, float to) {  // a stretch of the river, seen from the middle of its cell
-        return from < QuaySteps - HalfQuaySteps && QuaySteps + HalfQuaySteps < to;
-    }
     static constexpr float Shore = 34, HalfPier = 2.5f, PierEnd = 70;
 };
 

@@ -11,8 +11,7 @@ class CityGate final : public Component {
 public:
     Ref<SceneObject> leaf;  // what moves
     Vec3 opensBy{0, 0, 0};  // metres, seen from the gate
-    // The ground from which it opens, a box seen from the gate. Some gates only let people in, such as those to the water.
-    Vec3 center{0, 1, 0}, size{1, 2, 1};
+    Vec3 size{1, 2, 1};     // of the ground on both sides from which it opens
 
     void OnCreate() override;
     void OnStart() override;

@@ -51,6 +51,7 @@ private:
     void Regenerate(float seconds);
     void Renew();
     void ComeBack(float seconds);
+    void LeaveWater();
     bool IsPlayerNear() const;
     std::optional<Vec3> FindPlace() const;
     void Show();
@@ -60,6 +61,7 @@ private:
 
     bool isRegenerating_ = false;
     float secondsToRegenerate_ = 0, secondsLeftAlone_ = 0, secondsOnRoof_ = 0, secondsToExplosion_ = 0;
+    double nextLook_ = 0;   // s
     std::string arsonist_;  // who gets the blame for the explosion; empty: it has crashed
     Vec3 firstPlace_{0, 0, 0};
     Quat firstRotation_ = Identity;

@@ -71,6 +71,7 @@ public:
     void RequestEntering(int32_t seatID, PlayerInteraction& player);
     void RequestExiting(PlayerInteraction& player);
     void Free(const PlayerInteraction& player);  // at once: it is dead or gone
+    void LetServerMove() { LetMove(nullptr); }
 
     void OnStartServer() override;
     void OnFrame() override;

@@ -56,12 +56,16 @@ public:
 
     void OnStartLocalPlayer() override;
     void OnStart() override;
+    void OnFrame() override;
     void OnDestroy() override;
 
 private:
     void ShowNameplate();
+    void StayOnLand();
 
     bool isDead_ = false;
+    Vec3 onLand_{0, 0, 0};  // on the server: where it last stood, or was driven
+    double nextLook_ = 0;   // s
     RateLimit chatLimit_{{.Tries = 5, .Seconds = 5}};
 };
 

@@ -26,8 +26,9 @@ struct KnownBlocks {
 };
 KnownBlocks WriteKnownBlocks(TemplateWriter& writer, const StreetThings& things, const Ref<PopulationControl>& people);
 
-// The ground on both sides of the river, between two places along it. Rails keep people out of the water.
-void AddBanks(TemplateWriter& writer, SceneObject& root, float from, float to, bool hasRails = true);
+// The river between two places along it, with rails that keep people out; and the ground on both sides of it.
+void AddRiver(TemplateWriter& writer, SceneObject& root, float from, float to);
+void AddBanks(TemplateWriter& writer, SceneObject& root, float from, float to);
 CityGen::CityPerimeterPrefabs WriteEdge(TemplateWriter& writer, const StreetThings& things);
 
 }  // namespace game

@@ -1,3 +1,4 @@
+#include "engine/navigation/NavMeshSurface.h"
 #include "engine/physics/Colliders.h"
 #include "engine/render/Rgb.h"
 #include "engine/scene/Layers.h"
@@ -27,28 +28,23 @@ void AddBarrier(SceneObject& object, Vec2 from, Vec2 to) {
 struct GatePlan {
     Vec3 Position{0, 0, 0};
     float Yaw = 0, Half = E::HalfGate;
-    const char* Mesh = nullptr;  // as wide as a street's gate; none: something that nobody sees
     Vec3 OpensBy{0, 0, 0};
-    float Outside = 5, Inside = 5;  // metres from which it opens
 };
 
 void AddGate(TemplateWriter& writer, SceneObject& root, const GatePlan& plan) {
-    constexpr float Height = 6;
+    constexpr float Height = 6, OpensFrom = 5;  // metres
     SceneObject& object = writer.Child(root, "Gate", plan.Position, plan.Yaw);
     SceneObject& leaf = writer.Child(object, "Leaf");
     leaf.SetLayer(Layers::IndexOf("Barrier"));
-    if (plan.Mesh) writer.Show(leaf, plan.Mesh).SetLocalScale({1, 1, plan.Half / E::HalfGate});
+    writer.Show(leaf, "IronGate").SetLocalScale({1, 1, plan.Half / E::HalfGate});
     BoxCollider& barrier = leaf.Add<BoxCollider>();
     barrier.SetCenter({0, Height / 2, 0});
     barrier.SetSize({E::WallThickness, Height, 2 * plan.Half});
     CityGate& gate = object.Add<CityGate>();
     gate.leaf = leaf;
     gate.opensBy = plan.OpensBy;
-    gate.center = {(plan.Inside - plan.Outside) / 2, 1, 0};
-    gate.size = {plan.Inside + plan.Outside, 2, 2 * plan.Half};
+    gate.size = {2 * OpensFrom, 2, 2 * plan.Half};
 }
-
-constexpr float OnlyIn = 0.1f;  // metres inside from which such a gate opens: nobody who stands before it is that near
 
 class EdgeWriter {
 public:
@@ -67,7 +63,7 @@ public:
         if (hasGate) {
             AddBarrier(root, path.front(), {-E::Wall, -E::HalfGate});
             AddBarrier(root, {-E::Wall, E::HalfGate}, path.back());
-            AddGate(writer_, root, {.Position = {-E::Wall, 0, 0}, .Mesh = "IronGate", .OpensBy = {0, 0, 2 * E::HalfGate}});
+            AddGate(writer_, root, {.Position = {-E::Wall, 0, 0}, .OpensBy = {0, 0, 2 * E::HalfGate}});
         }
         writer_.Show(root, ground);
         AddWood(root, path);
@@ -80,7 +76,11 @@ public:
         root.Add<MeshRenderer>().mesh = name;
         const float end = wall.value_or(E::HalfBlock);
         AddBanks(writer_, root, -E::HalfBlock, end);
+        AddRiver(writer_, root, -E::HalfBlock, end);
         if (wall) {
+            SceneObject& outside = writer_.Child(root, "Outside");
+            outside.Add<NavMeshModifier>().ignore = true;  // the mesh is as large as what it looks at
+            AddRiver(writer_, outside, end, end + E::Far);
             constexpr float Near = E::RiverGate - E::HalfRiverGate, Far = E::RiverGate + E::HalfRiverGate;
             AddBarrier(root, {-Near, end}, {Near, end});
             for (const float side : {-1.0f, 1.0f}) {
@@ -89,7 +89,6 @@ public:
                         {.Position = {side * E::RiverGate, 0, end},
                          .Yaw = 90,
                          .Half = E::HalfRiverGate,
-                         .Mesh = "IronGate",
                          .OpensBy = {0, 0, side * 2 * E::HalfRiverGate}});
             }
         }
@@ -105,15 +104,20 @@ public:
         root.Add<MeshRenderer>().mesh = mesh;
         AddStreetside(root, {-E::Wall, -half}, {-E::Wall, half});
         writer_.AddGround(root, NavArea::Pedestrians, {Line, -half}, {-E::Wall, half});
+        const auto addSea = [&](float from, float to) {
+            writer_.AddWater(root, {-E::Far, from}, {Line, to});
+            writer_.AddRail(root, {Line, from}, {Line, to});
+        };
         if (hasPier) {
             writer_.Show(root, "PierDeck");
             writer_.AddGround(root, NavArea::Pedestrians, {-E::PierEnd, -E::HalfPier}, {Line, E::HalfPier});
-            AddWayAshore(root, Line, -half, -E::HalfPier);
-            AddWayAshore(root, Line, E::HalfPier, half);
+            addSea(-half, -E::HalfPier);
+            addSea(E::HalfPier, half);
+            writer_.AddWater(root, {-E::Far, -E::HalfPier}, {-E::PierEnd, E::HalfPier});
             for (const float side : {-E::HalfPier, E::HalfPier}) writer_.AddRail(root, {Line, side}, {-E::PierEnd, side});
             writer_.AddRail(root, {-E::PierEnd, -E::HalfPier}, {-E::PierEnd, E::HalfPier});
         } else {
-            AddWayAshore(root, Line, -half, half);
+            addSea(-half, half);
         }
         for (float z = -half + 6; half > E::HalfGap && z < half; z += 12) {
             if (std::abs(z) < E::HalfPier + 2) continue;
@@ -125,16 +129,12 @@ public:
     Ref<SceneObject> WriteBeachEnd() {
         SceneObject& root = writer_.Start("BeachEdgeEnd");
         root.Add<MeshRenderer>().mesh = "BeachMole";
-        writer_.AddRail(root, {-E::Wall, E::HalfGap}, {-E::Shore - 4, E::HalfGap}, E::MoleHeight);
+        root.Add<NavMeshModifier>().ignore = true;
+        writer_.AddRail(root, {-E::Wall, E::HalfGap}, {-E::Far, E::HalfGap}, E::MoleHeight);
         return writer_.Save(root, "Edge/");
     }
 
 private:
-    // Nobody walks into the sea, but whoever is there gets out.
-    void AddWayAshore(SceneObject& root, float line, float from, float to) {
-        AddGate(writer_, root,
-                {.Position = {line, 0, (from + to) / 2}, .Half = (to - from) / 2, .OpensBy = {0, -7, 0}, .Inside = OnlyIn});
-    }
     // Half a street and its pavement, to the right of the way along the wall.
     void AddStreetside(SceneObject& root, Vec2 from, Vec2 to) {
         const Vec2 way = glm::normalize(to - from), right(way.y, -way.x);
@@ -176,28 +176,18 @@ std::vector<Vec2> StepPath(bool reachesOut) {
 
 }  // namespace
 
-void AddBanks(TemplateWriter& writer, SceneObject& root, float from, float to, bool hasRails) {
-    constexpr float Kerb = E::HalfBlock - StreetMeasures::HalfWidth, Rail = E::HalfRiver + E::WallThickness / 2;
+void AddBanks(TemplateWriter& writer, SceneObject& root, float from, float to) {
+    constexpr float Kerb = E::HalfBlock - StreetMeasures::HalfWidth;
     for (const float side : {-1.0f, 1.0f}) {
-        const auto addRail = [&](float low, float high) {
-            writer.AddRail(root, {side * Rail, low}, {side * Rail, high}, E::ParapetHeight);
-        };
-        if (hasRails && E::HasSteps(from, to)) {
-            addRail(from, E::QuaySteps - E::HalfQuaySteps);
-            addRail(E::QuaySteps + E::HalfQuaySteps, to);
-            AddGate(writer, root,
-                    {.Position = {side * Rail, 0, E::QuaySteps},
-                     .Yaw = side > 0 ? 0.0f : 180.0f,
-                     .Half = E::HalfQuaySteps,
-                     .Mesh = "QuayGate",
-                     .OpensBy = {0, 0, 2 * E::HalfQuaySteps},
-                     .Inside = OnlyIn});
-        } else if (hasRails) {
-            addRail(from, to);
-        }
         writer.AddGround(root, NavArea::Pedestrians, {side * E::HalfRiver, from}, {side * Kerb, to});
         writer.AddGround(root, NavArea::Road, {side * Kerb, from}, {side * E::HalfBlock, to});
     }
+}
+
+void AddRiver(TemplateWriter& writer, SceneObject& root, float from, float to) {
+    constexpr float Rail = E::HalfRiver + E::WallThickness / 2;
+    writer.AddWater(root, {-E::HalfRiver, from}, {E::HalfRiver, to});
+    for (const float side : {-Rail, Rail}) writer.AddRail(root, {side, from}, {side, to}, E::ParapetHeight);
 }
 
 CityGen::CityPerimeterPrefabs WriteEdge(TemplateWriter& writer, const StreetThings& things) {

@@ -101,9 +101,9 @@ Ref<SceneObject> WriteBridge(TemplateWriter& writer, const StreetThings& things,
     SceneObject& root = writer.Start("Bridge");
     root.Add<_block>().chosenMap = people;
     writer.Show(root, "Bridge");
-    AddBanks(writer, root, -CityEdge::HalfBlock, -CityEdge::HalfBridge);
-    AddBanks(writer, root, -CityEdge::HalfBridge, CityEdge::HalfBridge, /*hasRails=*/false);
-    AddBanks(writer, root, CityEdge::HalfBridge, CityEdge::HalfBlock);
+    AddBanks(writer, root, -CityEdge::HalfBlock, CityEdge::HalfBlock);
+    AddRiver(writer, root, -CityEdge::HalfBlock, -CityEdge::HalfBridge);
+    AddRiver(writer, root, CityEdge::HalfBridge, CityEdge::HalfBlock);
     writer.AddGround(root, NavArea::Pedestrians, {-CityEdge::HalfRiver, -CityEdge::HalfBridge},
                      {CityEdge::HalfRiver, CityEdge::HalfBridge});
     for (const float side : {-1.0f, 1.0f}) {

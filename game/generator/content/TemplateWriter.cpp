@@ -31,16 +31,26 @@ SceneObject& TemplateWriter::PartOn(SceneObject& root, const char* name, const c
     return part;
 }
 
+static BoxCollider& AddBox(SceneObject& part, Vec2 least, Vec2 most, float bottom, float top) {
+    const Vec2 middle = (least + most) / 2.0f, size = glm::abs(most - least);
+    BoxCollider& box = part.Add<BoxCollider>();
+    box.SetCenter({middle.x, (bottom + top) / 2, middle.y});
+    box.SetSize({size.x, top - bottom, size.y});
+    return box;
+}
+
 void TemplateWriter::AddRail(SceneObject& root, Vec2 from, Vec2 to, float height) {
-    constexpr float Unclimbable = 6;
-    const Vec2 middle = (from + to) / 2.0f, size = glm::abs(to - from) + CityEdge::WallThickness;
-    const auto add = [&](SceneObject& part, float top) {
-        BoxCollider& box = part.Add<BoxCollider>();
-        box.SetCenter({middle.x, top / 2, middle.y});
-        box.SetSize({size.x, top, size.y});
-    };
-    if (height > 0) add(PartOn(root, "Rails", "Post"), height);
-    add(PartOn(root, "Barriers", "Barrier"), Unclimbable);
+    constexpr float Unclimbable = 6, Half = CityEdge::WallThickness / 2;
+    const Vec2 least = glm::min(from, to) - Half, most = glm::max(from, to) + Half;
+    if (height > 0) AddBox(PartOn(root, "Rails", "Post"), least, most, 0, height);
+    else AddBox(PartOn(root, "Barriers", "Barrier"), least, most, 0, Unclimbable);
+}
+
+void TemplateWriter::AddWater(SceneObject& root, Vec2 least, Vec2 most) {
+    constexpr float Depth = 1, Above = 1;  // metres: who lies on his side is in it, too
+    SceneObject& water = PartOn(root, "Water", "Unaimed");
+    water.SetTag("Water");
+    AddBox(water, least, most, -Depth, Above).SetTrigger(true);
 }
 
 void TemplateWriter::AddHedge(SceneObject& root, Vec2 middle, Vec2 size) {
@@ -60,10 +70,7 @@ void TemplateWriter::AddGround(SceneObject& root, NavArea area, Vec2 least, Vec2
         ground.Add<NavMeshModifier>().area = area;
         if (!isStreet) ground.SetTag("Block");
     }
-    const Vec2 middle = (least + most) / 2.0f, size = glm::abs(most - least);
-    BoxCollider& box = ground.Add<BoxCollider>();
-    box.SetCenter({middle.x, Top - Depth / 2, middle.y});
-    box.SetSize({size.x, Depth, size.y});
+    AddBox(ground, least, most, Top - Depth, Top);
 }
 
 Ref<SceneObject> TemplateWriter::Save(SceneObject& root, const char* folder) {

@@ -23,7 +23,10 @@ public:
     // stand on.
     void AddGround(SceneObject& root, NavArea area, Vec2 least, Vec2 most);
 
-    // Something low that one sees and shoots over, but nobody gets across. Without a height only water may lie behind it.
+    // The server lets nobody stay there: see game/world/Water.h.
+    void AddWater(SceneObject& root, Vec2 least, Vec2 most);
+
+    // Something low that one sees and shoots over. Without a height it is a barrier that nobody sees, nor gets across.
     void AddRail(SceneObject& root, Vec2 from, Vec2 to, float height = 0);
 
     void AddHedge(SceneObject& root, Vec2 middle, Vec2 size);

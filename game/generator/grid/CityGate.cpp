@@ -12,8 +12,7 @@ namespace game {
 COMPONENT(CityGate) {
     field("leaf", &CityGate::leaf).Help("What moves");
     field("opensBy", &CityGate::opensBy).Unit("m");
-    field("center", &CityGate::center).Unit("m").Help("Of the ground from which it opens");
-    field("size", &CityGate::size).Unit("m").Help("The same");
+    field("size", &CityGate::size).Unit("m").Help("Of the ground on both sides from which it opens");
 }
 
 void CityGate::OnCreate() {
@@ -27,7 +26,7 @@ void CityGate::OnStart() {
 }
 
 bool CityGate::IsWanted() const {
-    const QueryBox before{Owner().ToWorld(center), size / 2.0f, Owner().Rotation()};
+    const QueryBox before{Owner().ToWorld(Up * (size.y / 2)), size / 2.0f, Owner().Rotation()};
     const QueryFilter guests{.Layers = Layers::MaskOf({"Player", "Car"}), .Triggers = false, .WorldOf = &Owner()};
     return std::ranges::any_of(OverlapBox(before, guests), [](const Collider* each) {
         return each->Owner().Tag() == "Player" || each->Owner().Tag() == "Vehicle";  // the traffic drives past it

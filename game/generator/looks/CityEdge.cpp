@@ -19,8 +19,7 @@ CityEdge::Tree CityEdge::TreeInGrove(int index) {
 namespace {
 
 using Path = std::vector<Vec2>;
-constexpr float Far = 2100;     // from the outermost street: more than one sees from where an aeroplane turns back
-constexpr float Water = -0.1f;  // the ground goes on just above it: aeroplanes come down there, and nothing swims or sinks
+constexpr float Far = CityEdge::Far, Water = -0.1f;
 constexpr Color Pavement = Rgb(0xA8A298), Country = Rgb(0x6E8B4E), Stone = Rgb(0xB4AC9B), Sand = Rgb(0xD9C79A),
                 Sea = Rgb(0x3E7C94);
 
@@ -104,19 +103,16 @@ Mesh GapWithGate() {
     return build.Take();
 }
 
-// Iron bars, as wide as a street's gate. It slides aside into the wall.
-Mesh Bars(float height) {
-    constexpr float Half = CityEdge::HalfGate, Step = 0.2f;
+// As wide as a street's gate. It slides aside into the wall.
+Mesh IronGate() {
+    constexpr float Half = CityEdge::HalfGate, Step = 0.2f, Height = 2.5f;
     MeshBuilder build;
     build.SetColor(Rgb(0x2B3033));
-    for (const float rail : {0.25f, height - 0.25f}) build.Box({0, rail, 0}, {0.06f, 0.08f, 2 * Half});
-    for (float z = -Half + Step; z < Half; z += Step) build.Box({0, height / 2 + 0.05f, z}, {0.035f, height, 0.035f});
+    for (const float rail : {0.25f, Height - 0.25f}) build.Box({0, rail, 0}, {0.06f, 0.08f, 2 * Half});
+    for (float z = -Half + Step; z < Half; z += Step) build.Box({0, Height / 2 + 0.05f, z}, {0.035f, Height, 0.035f});
     return build.Take();
 }
-const Meshes::Named Gates[] = {
-    {"IronGate", [] { return Bars(2.5f); }},
-    {"QuayGate", [] { return Bars(CityEdge::ParapetHeight + 0.1f); }},
-};
+MESH("IronGate", IronGate);
 
 // Plainer than those in the city: there are thousands, and few are seen from nearby.
 Mesh WoodLinden() {
@@ -187,22 +183,7 @@ void AddRiver(MeshBuilder& build, float from, float to) {
         const float low = side > 0 ? from : -to, high = side > 0 ? to : -from;
         build.SetColor(Stone, Surface::Asphalt);
         build.Quad({Quay, Water, high}, {Quay, 0, high}, {Quay, 0, low}, {Quay, Water, low});
-        const auto addParapet = [&](float start, float end) {
-            build.Box({Quay + Thickness / 2, Parapet / 2, (start + end) / 2}, {Thickness, Parapet, end - start});
-        };
-        if (!CityEdge::HasSteps(from, to)) {
-            addParapet(low, high);
-            continue;
-        }
-        // A landing stage, between two white posts that show it from afar.
-        constexpr float Half = CityEdge::HalfQuaySteps, Landing = 1.6f;
-        const float steps = side * CityEdge::QuaySteps;
-        addParapet(low, steps - Half);
-        addParapet(steps + Half, high);
-        build.Box({Quay - Landing / 2, Water / 2, steps}, {Landing, -Water, 2 * Half});
-        build.SetColor(Rgb(0xF2F0EA));
-        for (const float end : {-Half, Half})
-            build.Cylinder({Quay - Landing, Water, steps + end}, {Quay - Landing, 1.5f, steps + end}, 0.1f, 8);
+        build.Box({Quay + Thickness / 2, Parapet / 2, (low + high) / 2}, {Thickness, Parapet, high - low});
     }
     build.SetPlace(Zero);
 }

@@ -16,6 +16,7 @@
 #include "game/vehicles/VehicleSync.h"
 #include "game/vehicles/harm/VehicleBlast.h"
 #include "game/world/NetPlayer.h"
+#include "game/world/Water.h"
 
 namespace game {
 
@@ -121,7 +122,9 @@ void VehicleHealth::Renew() {
         return;
     }
     Owner().SetActive(true);
+    if (VehicleSync* seats = Owner().Get<VehicleSync>()) seats->LetServerMove();
     if (NetworkTransform* motion = Owner().Get<NetworkTransform>()) motion->Teleport(*place, firstRotation_);
+    Stop();
     if (VehicleMeshesDeformation* dents = Owner().Get<VehicleMeshesDeformation>()) dents->Repair();
     currentHealth = maxHealth;
     isOnFire = false;
@@ -180,6 +183,19 @@ void VehicleHealth::ComeBack(float seconds) {
     else Renew();
 }
 
+// First all get out, and the server puts them on land. At the next look it is empty.
+void VehicleHealth::LeaveWater() {
+    constexpr double Pause = 0.5;  // s
+    const double now = GetStage().Time.Now().Elapsed;
+    if (now < nextLook_) return;
+    nextLook_ = now + Pause;
+    VehicleSync* seats = IsInWater(Owner()) ? Owner().Get<VehicleSync>() : nullptr;
+    if (!seats) return;
+    const std::vector<PlayerInteraction*> people = seats->People();
+    if (people.empty()) return Renew();
+    for (const PlayerInteraction* each : people) seats->Free(*each);
+}
+
 void VehicleHealth::Regenerate(float seconds) {
     constexpr float Pause = 0.2f;  // s
     constexpr int32_t Step = 2;
@@ -217,6 +233,7 @@ void VehicleHealth::OnFrame() {
     if (Burns()) return Burn(seconds);
     if (isRegenerating_) Regenerate(seconds);
     if (secondsAlone > 0) ComeBack(seconds);
+    LeaveWater();
 }
 
 // What everybody sees
@@ -240,7 +257,7 @@ void VehicleHealth::ShowWreck() {
     if (IsWreck() && hasStarted_) HarmBystandersAround(Owner());  // latecomers have missed it
     Owner().SetActive(!IsWreck());
     if (wreck_) Destroy(wreck_.Get());
-    if (!IsWreck()) return Stop();
+    if (!IsWreck()) return;
     OnDestroyed();
     if (hasStarted_) {
         Alarm::Raise(Owner(), Owner().Position(), Alarm::OfBlast);
@@ -250,7 +267,7 @@ void VehicleHealth::ShowWreck() {
     if (VehicleExplosionPrefab && isClient() && hasStarted_) CopyHere(*VehicleExplosionPrefab);  // latecomers heard nothing
 }
 
-// As fast as it was when it exploded, the new one would leave its place at once.
+// As fast as it was before, the new one would leave its place at once.
 void VehicleHealth::Stop() const {
     RigidBody* body = Owner().Get<RigidBody>();
     if (!body) return;

@@ -3,12 +3,15 @@
 #include "engine/base/Log.h"
 #include "engine/base/Uptime.h"
 #include "engine/net/NetworkManager.h"
+#include "engine/net/NetworkTransform.h"
 #include "engine/net/Networked.h"
+#include "engine/scene/Stage.h"
 #include "engine/ui/Elements.h"
 #include "game/screens/Attention.h"
 #include "game/screens/PlayerText.h"
 #include "game/screens/WorldLabel.h"
 #include "game/world/Instance.h"
+#include "game/world/Water.h"
 
 namespace game {
 
@@ -86,6 +89,25 @@ void NetPlayer::SetDead(bool isDead) {
     if (std::exchange(isDead_, isDead) == isDead) return;
     if (isDead && isLocalPlayer()) Log::Detail("You have died");
     ShowNameplate();
+}
+
+// Whoever sits in a vehicle gets out of it first.
+void NetPlayer::StayOnLand() {
+    constexpr double Pause = 0.2;   // s
+    constexpr float Highest = 0.5;  // metres: on the floor of a car, but neither on a parapet nor in the air
+    const double now = GetStage().Time.Now().Elapsed;
+    if (now < nextLook_) return;
+    nextLook_ = now + Pause;
+    NetworkTransform* motion = Owner().Get<NetworkTransform>();
+    if (!IsInWater(Owner())) {
+        if (Owner().Position().y < Highest) onLand_ = Owner().Position();
+    } else if (motion && motion->IsActiveAndEnabled() && !isDead_) {
+        motion->Teleport(onLand_, Owner().Rotation());
+    }
+}
+
+void NetPlayer::OnFrame() {
+    if (isServer()) StayOnLand();
 }
 
 // The account

@@ -1,4 +1,5 @@
 #include "engine/animation/Animator.h"
+#include "engine/scene/Layers.h"
 #include "game/bots/PlayerAI.h"
 #include "game/combat/ManageTPController.h"
 #include "game/combat/Projectile.h"
@@ -30,7 +31,7 @@ struct Bot : testing::Test {
     TestPeer &ann = world.Join(1), &bob = world.Join(2);
 
     Bot() {
-        PutAnn({90, 0, 90});
+        PutAnn({110, 0, 90});
         world.Run(0.5f);
     }
     void PutAnn(const Vec3& place) {
@@ -62,7 +63,7 @@ TEST_F(Bot, FearsWeaponsAndRaisesItsHandsBeforeThem) {
     PutAnnBeside(&Stroller);
     world.Run(0.5f);
     ExpectOnClients([] { return HasPose(Stroller(), "FearfulWalk"); });
-    PutAnn({90, 0, 90});
+    PutAnn({110, 0, 90});
     world.Run(5);
     ExpectOnClients([] { return HasPose(Stroller(), "Free"); });
 
@@ -86,7 +87,7 @@ TEST_F(Bot, FearsWeaponsAndRaisesItsHandsBeforeThem) {
     const float before = away();
     world.Run(3);
     EXPECT_GT(away(), before + 10);
-    PutAnn({90, 0, 90});
+    PutAnn({110, 0, 90});
     Aim(0);
     world.Run(25);
     EXPECT_TRUE(world.Server.Do([] { return *Stroller().isfearful; }));
@@ -131,6 +132,26 @@ TEST_F(Bot, GetsOutWithItsHandsUpBeforeAWeapon) {
     });
     world.Run(5);
     ExpectOnClients([] { return !Rides(Driver()) && HasPose(Driver(), "FearfulRunning"); });
+}
+
+TEST_F(Bot, StandsOnLandAgainAfterItOrItsCarFellIntoTheWater) {
+    world.Run(10);
+    world.Server.Do([] {
+        SceneObject& lake = Stage::Current().Create("Lake", &PlayerNumber(1).instance->Owner());
+        lake.SetTag("Water");
+        lake.SetLayer(Layers::IndexOf("Unaimed"));
+        lake.SetLocalPosition({70, 0, 0});
+        BoxCollider& water = lake.Add<BoxCollider>();
+        water.SetSize({20, 2, 20});
+        water.SetTrigger(true);
+        for (const SceneObject* each : {&Stroller().Owner(), &Driver().Owner().Get<PlayerInteraction>()->MyVehicle()->Owner()})
+            each->Get<NetworkTransform>()->Teleport(lake.Position(), Identity);
+    });
+    world.Run(2);
+    for (TestPeer* peer : {&world.Server, &ann}) {
+        EXPECT_LT(peer->Do([] { return Stroller().Owner().Position().x; }), 50);
+        EXPECT_LT(peer->Do([] { return Driver().Owner().Position().x; }), 50);
+    }
 }
 
 TEST_F(Bot, StrollsFromWaypointToWaypointUntilItDiesAndIsReplaced) {

@@ -147,7 +147,9 @@ TEST(GeneratedCity, FollowsFromTheNameOfItsWorldWhereverThatLies) {
 TEST(GeneratedCity, HasNoWayOut) {
     constexpr float Cell = 0.5f, Shoulders = 0.28f;
     constexpr int Count = 2000;  // cells along a side
-    const auto cellAt = [](float metres) { return static_cast<int>(std::floor(metres / Cell)) + Count / 2; };
+    const auto cellAt = [](float metres) {
+        return std::clamp(static_cast<int>(std::floor(metres / Cell)) + Count / 2, 0, Count - 1);
+    };
     for (int seed = 1; seed <= 12; ++seed) {
         SCOPED_TRACE(seed);
         Stage stage;
@@ -168,7 +170,7 @@ TEST(GeneratedCity, HasNoWayOut) {
         std::vector<char> isTaken(static_cast<size_t>(Count) * Count);
         for (const BoxCollider* box : gen.Owner().GetAllInChildren<BoxCollider>()) {
             const SolidBounds bounds = box->Bounds();
-            if (bounds.Max.y < 1) continue;  // pavements
+            if (box->IsTrigger() || bounds.Max.y < 1) continue;  // water, and pavements
             for (int x = cellAt(bounds.Min.x - Shoulders); x <= cellAt(bounds.Max.x + Shoulders); ++x) {
                 for (int z = cellAt(bounds.Min.z - Shoulders); z <= cellAt(bounds.Max.z + Shoulders); ++z)
                     isTaken.at(static_cast<size_t>(x * Count + z)) = true;

@@ -325,14 +325,26 @@ TEST_F(Flying, LetsItsPilotOutWhereverItLies) {
 
 TEST_F(Flying, StandsOnItsRunwayAgainAfterItExplodedInTheAir) {
     const auto place = [] { return Car(Plane).Owner().Position() - Car(Plane).Place()->Origin(); };
+    const auto hasWheelsDown = [] {
+        return Dot(PlayerNumber(1).Place()->Find("Nose leg")->Up(), Car(Plane).Owner().Up()) > 0.99f;
+    };
     const Vec3 runway = bob.Do(place);
     TakeOff();
+    world.Server.Do([] {
+        const Vec3 high = Car(Plane).Owner().Position() + Up * 40.0f;
+        Car(Plane).Owner().Get<NetworkTransform>()->Teleport(high, FromEuler({-20, 180, 0}));  // it climbs
+    });
+    world.Run(3);
+    EXPECT_FALSE(bob.Do(hasWheelsDown));
     world.Server.Do([] { Car(Plane).Owner().Get<VehicleHealth>()->TakeDamage(100, AttackType::Rockets, "X"); });
     world.Run(5);
     EXPECT_LT(bob.Do([] { return PlayerNumber(1).Place()->Find("Hull")->Position().y; }),
               2);  // its wreck lies there, maybe on its back
     world.Run(65);
-    for (TestPeer* peer : {&world.Server, &ann, &bob}) EXPECT_LT(Distance(peer->Do(place), runway), 0.5f);
+    for (TestPeer* peer : {&world.Server, &ann, &bob}) {
+        EXPECT_LT(Distance(peer->Do(place), runway), 0.5f);
+        EXPECT_TRUE(peer->Do(hasWheelsDown));
+    }
 }
 
 // Who has got out still moves it, but doesn't fire. Nor does a pilot whose muzzle is elsewhere, or behind him.
