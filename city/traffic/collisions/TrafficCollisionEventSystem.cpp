@@ -66,7 +66,7 @@ struct TrafficCollisionEventSystem : System {
         }
     }
 
-    // Cars of the traffic that touch each other in a jam stay where they are. Whoever is only shoved can drive away from it.
+    // Cars of the traffic that touch each other in a jam stay where they are. A car that is only shoved can drive away.
     void Push(Entity car, Entity by, float impulse) const {
         const EntityManager& entities = Entities();
         if (!entities.Has<TrafficSkiddingTag>(car)) return;

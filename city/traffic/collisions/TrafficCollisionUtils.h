@@ -13,10 +13,10 @@ namespace city::TrafficCollisionUtils {
 constexpr float SkidSlowing(float speed) { return std::min(1 + 6 * speed, 8.0f); }
 constexpr float FastestShove = 1.2f;  // m/s, from where on the tyres hold as well as they can
 
-// Its driver has the throttle open. A wagon has none.
+// Whether the driver has the throttle open. A wagon has none.
 bool DrivesOn(const EntityManager& entities, Entity car);
 
-// Where two cars have met: on the first one, and on the other.
+// Which sides of two cars have touched: of the first one, and of the other.
 struct Sides {
     TrafficCollisionDirectionType Source, Target;
     friend bool operator==(const Sides&, const Sides&) = default;
@@ -31,8 +31,8 @@ struct Collision {
     city::TrafficCollisionUtils::Sides Sides;
     float Time;
 };
-// Notes it on the first car. One of the traffic then stands for a while, until TrafficCollisionStateSystem lets it go on. False
-// when it does not, such as one that has just gone on.
+// Notes the collision on the first car. A car of the traffic then stands until TrafficCollisionStateSystem lets it go on. False
+// when it drives on, such as right after another collision.
 bool StopAfterCollision(EntityManager& entities, CommandBuffer& commands, const TrafficCollisionConfig& config,
                         const Collision& collision);
 

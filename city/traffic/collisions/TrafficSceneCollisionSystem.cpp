@@ -36,8 +36,8 @@ bool IsStuck(TrafficSceneStuckInfoComponent& info, const TrafficCollisionConfig&
 
 }  // namespace
 
-// Hulls that drive report no collisions, and no car does when it is pressed against a house or a lamp. One on wheels that does
-// not get on with its throttle open is stuck, and backs off.
+// Hulls that drive report no collisions, and no car does when it is pressed against a house or a lamp. A car on wheels that
+// does not get on with its throttle open is stuck, and backs off.
 struct TrafficSceneCollisionSystem : System {
     Query<TrafficSceneStuckInfoComponent, const VehicleInputReader, const TrafficDestinationComponent,
           const TrafficPathComponent, Maybe<const TrafficAreaAlignedTag>, Maybe<const PhysicsWorldIndex>,

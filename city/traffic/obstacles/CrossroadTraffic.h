@@ -2,7 +2,7 @@
 
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 
-// Inside the crossings: who comes to one of them.
+// The cars at a crossing, as its gates see them.
 namespace city {
 
 // The first car of a path, as it comes to the crossing.

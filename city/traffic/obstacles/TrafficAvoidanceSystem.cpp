@@ -39,18 +39,18 @@ std::optional<Standoff> FindStandoff(const EntityManager& entities, const CarsOn
     return waitForEachOther ? std::optional<Standoff>({*car, *other}) : std::nullopt;
 }
 
-// Where the car backs up to; none when it cannot, or when it is for the other one to do so. Both decide in the same frame, and
-// only one may go: the one with the longer way to its end, if it can.
+// Where the car backs up to; none when it cannot, or when the other car does. Both decide in the same frame, so the car with
+// the longer way to its end backs up, if it can.
 std::optional<Vec3> FindPlaceToYield(const CarGrid& cars, const Standoff& standoff) {
     const auto& [car, other] = standoff;
-    // Who still rolls back from the last time would go on and on, and end up in the next lane.
+    // A car that still rolls back from the last time would go on and on, and end up in the next lane.
     if (car.Speed < 0 && !HasStopped(car.Speed)) return std::nullopt;
     const std::optional<Vec3> place = FindPlaceBehind(cars, car);
     const bool hasShorterWay = std::pair(car.DistanceToEnd, car.Entity) < std::pair(other.DistanceToEnd, other.Entity);
     return place && hasShorterWay && FindPlaceBehind(cars, other) ? std::nullopt : place;
 }
 
-// Whether one that keeps to no path, such as the player's, lies against the front half of the car.
+// Whether a car that keeps to no path, such as the player's, touches the front half of this one.
 bool IsTouched(const EntityManager& entities, const CarGrid& cars, const CarHashData& car) {
     constexpr float Gap = 0.3f;  // hulls reach out of their bounds
     const float half = car.Length / 4 + Gap / 2;

@@ -6,10 +6,10 @@
 #include <optional>
 
 // The ways into and out of a bay run along its lane. While a car on one of them is in the way there, it is filed on that lane
-// too, like a car that changes lanes: so all keep one order, and follow each other by the usual rules.
+// too, like a car that changes lanes. So all cars there follow each other by the usual rules.
 namespace city::TrafficBays {
 
-// Where the cars on the lane find it.
+// Where the cars on the lane find a car that leaves or enters a bay.
 struct PlaceOnLane {
     int Lane;
     Vec3 Position, Forward;
@@ -30,8 +30,8 @@ std::optional<PlaceOnLane> FindPlaceOnLane(const PathGraph& graph, const Car& ca
 TrafficObstacleUtils::ObstacleResult CheckFromBay(const TrafficObstacleUtils::Road& road, const CarHashData& car, int path,
                                                   ApproachData& approach);
 
-// A queue leaves no such gap by itself. So a car in a queue, or one that comes up to it, lets out who waits for a gap, if it
-// can still stop for that. `wayIn`: the way that it takes into a bay of the lane, -1 when it drives on.
+// A queue leaves no such gap by itself. So a car that queues, or comes up to the queue, lets a car out of its bay if it can
+// still stop for that. `wayIn`: the way that the first car takes into a bay of the lane, -1 when it drives on.
 TrafficObstacleUtils::ObstacleResult LetOut(const TrafficObstacleUtils::Road& road, const CarHashData& car, int lane,
                                             ApproachData& approach, int wayIn = -1);
 

@@ -61,21 +61,20 @@ static void GiveBackUnused(TrafficCrossroads::Gate& gate, const CarHashData& car
     }
 }
 
-// A car gives its turn away while it, or a car in its way, stands for people. Who takes the turn soon stands for people too, so
-// in a crowd it can lose one green after the other. After a long wait it therefore keeps its turn, but only for spells: what
-// holds it up may never go.
+// A car gives its turn away while it, or a car in its way, stands for people. In a crowd it could lose one green after the
+// other so. After a long wait it therefore keeps its turn, but only for spells: what holds it up may never go.
 static bool InsistsOnTurn(const TrafficCrossroads::Gate& gate, float time) {
     constexpr float Yields = 40, Insists = 90;  // seconds, in turn
     return time > gate.ClosedSince && std::fmod(time - gate.ClosedSince, Yields + Insists) > Yields;
 }
 
-// If that has not helped for another green, it keeps its turn through the red too.
+// If the car could not cross at the next green either, it keeps its turn through the red too.
 static bool IsOverdue(const TrafficCrossroads::Gate& gate, float time) {
     constexpr float TwoGreens = 65;  // seconds, with the red between them
     return gate.WasCrowdedOut && time - gate.ClosedSince > TwoGreens && InsistsOnTurn(gate, time);
 }
 
-// Who gets round all others before the line, such as a wreck, or else the first car of the path.
+// The car that overtakes the queue before the line, such as behind a wreck; else the first car of the path.
 static const CarHashData* FindFirst(const TrafficCrossroads::Road& road, int path) {
     const CarHashData* nearest = nullptr;
     const auto toLine = [&](const CarHashData& car) { return Distance(car.Position, road.Graph.GetEndPosition(path)); };
@@ -115,8 +114,8 @@ void TrafficCrossroads::Queue(const Road& road, Gate& gate, Traffic& traffic) co
     const bool isHeldForGood = arrival.IsHeld && FindStandingCar(road, *first).IsAbandoned;
     const bool givesTurnAway = arrival.IsHeld && !InsistsOnTurn(gate, road.Time) && !isHeldForGood;
     if (rests || givesTurnAway) {
-        // Whatever it has lost its green to, the cars that have green now would take each place that comes free. Who will not
-        // get past an abandoned car needs none.
+        // The cars that have green now would take each place that comes free, so the car keeps its claim. It needs none where
+        // an abandoned car bars its way.
         const bool hasLostGreen = first->HasState(CarHashData::StopsAtLight) && gate.ClosedSince < road.Time;
         if (hasLostGreen && !gate.IsBarred) gate.IsJammed = true;
         if (gate.IsJammed) traffic.Claiming.push_back(arrival);
@@ -129,7 +128,7 @@ void TrafficCrossroads::Queue(const Road& road, Gate& gate, Traffic& traffic) co
     if (gate.IsOpen && canStillStop && FindStranger(road, *first, gate.HadRedAt)) gate.IsOpen = false;
     if (gate.IsOpen) return traffic.Passing.push_back(arrival);
     constexpr float SecondsToDecide = 0.5f;  // a car asks this long before it would have to brake
-    // It may be held farther back, and comes no nearer.
+    // A car that is held up for good comes no nearer.
     const bool asks = isHeldForGood || toBraking < config.StopDistanceBeforeCrossroad + first->Speed * SecondsToDecide;
     if (asks) traffic.Waiting.push_back(arrival);
     else if (toBraking < config.CalculateDistanceToIntersectPoint) traffic.Coming.push_back(arrival);

@@ -76,8 +76,8 @@ void ReadTargetLight(const ShownLights& lights, const Car& car, TrafficLightData
     light.NextNodeState = looksOn && light.LightStateOfTargetNode != LightState::Uninitialized;
 }
 
-// A car takes the next path some metres before the line. The light counts until its centre has passed that. Who waited there,
-// and was shoved a little over the line, waits on as long as he is in nobody's way.
+// A car takes the next path some metres before the line. The light counts until the car's centre has passed the line. A car
+// that waited there, and was shoved a little over the line, waits on as long as it is in nobody's way.
 Line LineAtStart(const Car& car, bool wasStopping) {
     const Entity node = car.To.CurrentNode;
     if (!car.Way.PassedLight || node != car.Way.PassedNode || node != car.To.PreviousNode) return {};

@@ -36,7 +36,7 @@ static bool IsInTheWay(const Road& road, const CarHashData& car, const CarHashDa
     return room < 0 && !road.RaycastMode;
 }
 
-// Whether somebody stands so far beside his lane that the car gets past him in it.
+// Whether the other car was shoved so far out of its lane that this one gets past it there.
 static bool LetsPass(const Road& road, const CarHashData& car, const CarHashData& other) {
     constexpr float Berth = 0.3f;
     return std::ranges::any_of(road.WaitAside, [&](const Road::Aside& aside) {
@@ -44,8 +44,8 @@ static bool LetsPass(const Road& road, const CarHashData& car, const CarHashData
     });
 }
 
-// The next car on a path hides those beyond it, unless it is changing lanes, or a crash has thrown it far off the road. It may
-// be beside a long one already. `way`: how far it is along the path from the place that one looks from.
+// The next car on a path hides the cars beyond it, unless it is changing lanes, or a crash has thrown it far off the road.
+// `way`: its distance along the path from the place where the driver looks from.
 static bool HidesNobody(const CarHashData& other, const Vec3& from, float way) {
     constexpr float Astray = 10;
     return other.HasState(CarHashData::ChangingLane) || other.HasState(CarHashData::IsLed) ||
@@ -94,7 +94,8 @@ static bool HasRearInWayOf(const Road& road, const CarHashData& other, const Car
     return Distance(rear, road.Graph.GetClosestPoint(path, rear)) < (car.Width + other.Width) / 2 + SideSpace;
 }
 
-// A car that has taken another way of the lane, and whose rear is still in this one's. On a wide crossing the ways part slowly.
+// Whether the other car has left the lane by another way, with its rear still in this car's. On a wide crossing ways part
+// slowly.
 static bool HasJustTurnedOff(const Road& road, const CarHashData& other, int path, const CarHashData& car) {
     return IsAtFork(road, other, path) ||
            (road.Graph.GetPathData(path).BayLane < 0 && HasRearInWayOf(road, other, car, car.NextPathIndex));
@@ -138,7 +139,7 @@ static ObstacleResult CheckPathsAfter(const Road& road, const CarHashData& car, 
     return {};
 }
 
-// The car's path ends in the middle of another one: the nearest car on that beyond the place.
+// The car's path ends in the middle of another path: the nearest car on that, beyond the place.
 static ObstacleResult CheckJoinedPath(const Road& road, const CarHashData& car, const PathData& path, ApproachData& approach) {
     const int joined = path.ConnectedPathIndex;
     const float fromJoin = road.Graph.GetDistanceToEnd(joined, road.Graph.GetEndPosition(path));
@@ -184,8 +185,8 @@ static bool IsOnWay(const Road& road, const CarHashData& car, int path, const Ob
     return false;
 }
 
-// A car on the path that reaches into this one's corridor. `isInCorridor` is asked about the ground that it covers, and
-// `isFarInWay` about one that is still too far away for that.
+// A car on the path that reaches into the corridor of this one. `isInCorridor` judges the ground that the other car covers, and
+// `isFarInWay` a car that is still too far away for that.
 static ObstacleResult CheckCorridor(const Road& road, const CarHashData& car, int path, auto&& isInCorridor, auto&& isFarInWay,
                                     ApproachData& approach) {
     for (const CarHashData& other : road.Cars.On(path)) {
@@ -212,7 +213,7 @@ ObstacleResult CheckForNeighbourPath(const Road& road, const CarHashData& car, i
     };
     const auto isFarInWay = [&](const CarHashData& other) { return HasRearInWayOf(road, other, car, path); };
     const auto check = [&](int lane) {
-        // Who goes into a bay is found on the car's own path.
+        // A car that goes into a bay is found on the car's own path.
         if (road.Cars.On(lane).empty() || road.Graph.GetPathData(lane).BayLane >= 0) return ObstacleResult();
         return CheckCorridor(road, car, lane, isOnWay, isFarInWay, approach);
     };
@@ -222,7 +223,7 @@ ObstacleResult CheckForNeighbourPath(const Road& road, const CarHashData& car, i
     for (const int way : road.Graph.GetNeighbourPaths(data)) {
         if (const auto found = check(way); found.HasObstacle()) return found;
         if (!road.Cars.On(way).empty() || data.HasOption(PathOptions::EnterOfCrossroad)) continue;
-        // So may the tail of one that stands where the street has widened.
+        // So may the tail of a car that stands where the street has widened.
         for (const int lane : road.Graph.GetConnectedPaths(way))
             if (const auto found = check(lane); found.HasObstacle()) return found;
     }
@@ -258,7 +259,7 @@ ObstacleResult CheckPathForChangeLaneObstacle(const Road& road, const CarHashDat
         if (Distance(other.Position, destination) >= road.Config.CloseDistanceToChangeLanePoint) continue;
         const Vec3 offset = destination - car.Position;
         const float distance = Length(offset);
-        // Too near to stop for, the other one stops.
+        // If it is too late for this car to stop, the other one does.
         if (Dot(offset, car.Forward) >= 0 && distance < road.Config.StopDistanceBeforeIntersection &&
             distance >= 1.2f * car.Length)
             return {other.Entity, ObstacleType::ChangingLane};

@@ -4,9 +4,8 @@
 #include "city/traffic/Configs.h"
 #include "city/traffic/obstacles/TrafficStrangers.h"
 
-// What is in a car's way. Each check looks at cars on other paths; the caller asks one after the other until one finds
-// something. What is no obstacle yet, but will be within the car's horizon, limits its room. A car never counts on the one
-// ahead to roll on: that one may crash.
+// What is in a car's way. The caller asks one check after the other until one finds an obstacle. What will be an obstacle
+// within the car's horizon limits its room. A car never counts on the car ahead to roll on, since that one may crash.
 namespace city::TrafficObstacleUtils {
 
 // What there is to see.
@@ -19,10 +18,10 @@ struct Road {
     bool ResolveCyclicObstacle = false;  // two cars that block each other both wait: somebody sends one of them back
     std::span<const CarHashData> Strangers = {};
     std::span<const CarHashData> Strays = {};  // cars that stand, and keep to no path: the player's, also when he has left it
-    // Who gets round all who stand before a line, and comes back into his lane in the crossing. He may still be on an earlier
-    // piece of the street than the last one.
+    // A car that overtakes the queue before a line, and comes back into its lane in the crossing. It may still be on an earlier
+    // piece of the street.
     struct Asking {
-        int Gate;  // the last one
+        int Gate;  // the last piece
         const CarHashData* Car;
     };
     std::span<const Asking> GettingRound = {};
@@ -45,11 +44,11 @@ struct ObstacleResult {
     bool HasObstacle() const { return static_cast<bool>(ObstacleEntity); }
 };
 
-// Whether others have to reckon with a car where it is. One that has only begun to move does not clear the way yet.
+// Whether a car is in the way where it is now. One that has only begun to move does not clear the way yet.
 inline bool Stands(const CarHashData& car) { return car.Speed < 0.5f; }  // m/s
 
-// Keeps a car so many metres before something that it doesn't look for itself. Without room it stands for that, unless it
-// stands for another one already.
+// Keeps a car so many metres before something that another system has seen. Without room, that becomes its obstacle, unless it
+// has one.
 void KeepBefore(const ObstacleResult& reason, float room, TrafficObstacleComponent& car);
 
 // From a car's centre to the rear of the one ahead, when both stand. A long vehicle needs more than what is set for all.
@@ -60,7 +59,7 @@ inline float StandingDistance(float setDistance, float length) {
 inline float StandingDistance(const TrafficObstacleConfig& config, float length) {
     return StandingDistance(config.MaxDistanceToObstacle, length);
 }
-// Who comes into a lane moves up closer, or it would need a gap for two.
+// A car that comes into a lane moves up closer, or it would need a gap for two.
 inline float StandingDistance(const TrafficObstacleConfig& config, const CarHashData& car) {
     const bool comesIn = car.HasState(CarHashData::ChangingLane);
     return StandingDistance(comesIn ? config.MaxDistanceToObstacleChangeLane : config.MaxDistanceToObstacle, car.Length);

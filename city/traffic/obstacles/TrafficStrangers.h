@@ -15,11 +15,11 @@ constexpr float Sight = 200;  // metres
 // Whether the light before a path is red.
 using RedLights = std::function<bool(int path)>;
 
-// The metres that one has to drive to a place on a path. None: he is past it, or does not come there.
+// The metres that a stranger has to drive to a place on a path. None: he is past it, or does not come there.
 std::optional<float> MetresTo(const PathGraph& graph, const RedLights& hasRed, const CarHashData& stranger, int path,
                               float fromStart);
 
-// Somebody on the lane who is so near to a place on it, or could not stop so far before it.
+// A stranger on the lane who is nearer to a place than `gap`, or could not stop that far before it.
 const CarHashData* FindNear(const PathGraph& graph, std::span<const CarHashData> strangers, int lane, const Vec3& place,
                             float gap);
 

@@ -15,7 +15,7 @@ inline bool KeepsToPath(const LocalTransform& at, const TrafficPathComponent& pa
     return !backward && !changesLane && Dot(path.DestinationWayPoint - at.Position, at.Forward()) > 0;
 }
 
-// Of a place from the lane, or from where that would go on straight.
+// The distance of a place from a lane, or from where the lane would go on straight.
 inline float MetresBeside(const PathGraph& graph, int lane, const Vec3& place) {
     const float along = graph.GetDistanceAlong(lane, place);
     const PositionOnRoad nearest = graph.GetPositionOnRoad(lane, along);
@@ -30,12 +30,12 @@ inline bool IsBesideLane(const PathGraph& graph, int lane, const Vec3& place) {
     constexpr float Aside = 1.2f;  // metres
     return graph.Exist(lane) && MetresBeside(graph, lane, place) >= Aside;
 }
-// Whether its nose or its tail is that far out of its lane.
+// Whether the car's nose or its tail is that far out of its lane.
 inline bool ReachesIntoNextLane(const PathGraph& graph, int lane, const LocalTransform& at, float length) {
     const Vec3 toNose = at.Forward() * (length / 2);
     return IsBesideLane(graph, lane, at.Position + toNose) || IsBesideLane(graph, lane, at.Position - toNose);
 }
-// Whether somebody has turned it, so that its tail sticks out of a lane which is straight there. It may bar the next one.
+// Whether the car was turned by a blow, so that its tail sticks out of a straight lane, and may bar the next one.
 inline bool IsAslant(const PathGraph& graph, int lane, const Vec3& place, const Vec3& tail) {
     constexpr float Straight = 0.99f;
     if (!graph.Exist(lane) || !IsBesideLane(graph, lane, tail)) return false;

@@ -72,7 +72,7 @@ struct TrafficCustomDestinationSystem : System {
                 speed.LaneLimit = config_->SidePointSpeedLimit;
 
             const bool isOver = custom.DisableTimestamp > 0 && now >= custom.DisableTimestamp;
-            // Whoever backs up aslant may just miss the point, and would circle round it.
+            // A car that backs up aslant may just miss the point, and would circle round it.
             constexpr float Missed = 1;  // metres
             const bool isPast = custom.VehicleBoundsPoint == VehicleBoundsPoint::BackwardPoint && left < Missed &&
                                 Dot(toPoint, at.Forward()) > 0;

@@ -20,14 +20,14 @@ struct Diversion {
     std::vector<Piece> Pieces;  // from the vehicle's own path to the route
     int Element = 0;            // of the route: that it drives to then
 };
-// Where somebody was left.
+// Where the abandoned car stands.
 enum class Blocked { WayOn, Lane };
 
-// The shortest one, with what it leaves out of the route. `admits` may refuse paths.
+// The shortest diversion, counting what it leaves out of the route. `admits` may refuse paths.
 std::optional<Diversion> Find(const PathGraph& graph, std::span<const FixedRouteNodeElement> route, int nextElement, int path,
                               TrafficGroupType group, Blocked blocked, const std::function<bool(int path)>& admits);
 
-// False: there is none.
+// Sends the vehicle there. False: there is no diversion.
 bool Take(EntityManager& entities, Entity vehicle, Blocked blocked, const std::function<bool(int path)>& admits);
 
 }  // namespace city::TrafficDiversions

@@ -48,12 +48,12 @@ const PathConnectionElement* ChooseNextNode(const EntityManager& entities, const
     static thread_local std::vector<Candidate> candidates;
     candidates.clear();
     float sum = 0;
-    // Most cars only drive through there. Who has no other way would stand at a green light, with everybody behind it.
+    // Most cars only drive through there. A car without another way would stand at a green light, with a queue behind it.
     for (const FullQueue queue : {FullQueue::Avoid, FullQueue::Join}) {
         if (!candidates.empty()) break;
         for (const PathConnectionElement& exit : entities.TryGet<PathConnectionElement>(node)) {
             if (!IsOpen(entities, graph, exit, chooser, queue) || (admits && !admits(exit))) continue;
-            // Whoever drives round and round fills a loop until nobody gets out.
+            // Cars that drive round and round fill a loop until nobody gets out.
             const bool leadsRound = graph.GetPathData(exit.GlobalPathIndex).HasOption(PathOptions::BackIntoLoop);
             sum += leadsRound ? 0 : entities.Get<TrafficNodeSettingsComponent>(exit.ConnectedNodeEntity).Weight;
             candidates.push_back({&exit, sum});

@@ -8,7 +8,7 @@
 
 namespace city {
 
-// Who chooses, and when: the same car chooses the same within a second.
+// The car that chooses, and when: within a second, the same car chooses the same.
 struct NodeChooser {
     int EntityIndex = 0;
     float Time = 0;

@@ -6,7 +6,7 @@
 #include "engine/entities/CommandBuffer.h"
 #include "engine/entities/Transforms.h"
 
-// How a car gets from one path onto the next, whoever chose that.
+// How a car gets from one path onto the next.
 namespace city::TrafficPathEntry {
 
 struct Roads {

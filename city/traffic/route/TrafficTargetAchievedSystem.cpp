@@ -112,7 +112,7 @@ struct TrafficTargetAchievedSystem : System {
         if (settings->TrafficNodeType != TrafficNodeType::DestroyVehicle) car.SwitchRequest.Switch(true);
     }
 
-    // Its lane goes on without it, so it is ordered onto one beside.
+    // The lane ahead is closed to the car, so it is ordered onto one beside.
     void LeaveClosedLane(CommandBuffer& commands, Car& car) {
         const PathGraph& graph = *graph_;
         if (!graph.Exist(car.Path.CurrentGlobalPathIndex)) return;
@@ -128,7 +128,7 @@ struct TrafficTargetAchievedSystem : System {
         }
     }
 
-    // Stands beside its waypoint: backs up to a place from where it can reach it.
+    // The car stands beside its waypoint, and backs up to a place from where it can reach that.
     void BackUp(CommandBuffer& commands, Car& car) {
         const PathGraph& graph = *graph_;
         if (car.Path.PathDirection != PathForwardType::Forward || !graph.Exist(car.Path.CurrentGlobalPathIndex)) return;
@@ -146,7 +146,7 @@ struct TrafficTargetAchievedSystem : System {
                      TrafficCustomDestinationComponent{.Destination = waypoint + back * car.Destination.DistanceToWaypoint});
     }
 
-    // Strayed from its path, and nobody would see it go.
+    // The car strayed from its path, and nobody would see it go.
     void GoUnseen(CommandBuffer& commands, const Car& car) {
         if (Entities().IsOn<InViewOfCameraTag>(car.Self)) return;
         const float ahead = Dot(Flat(car.Path.DestinationWayPoint - car.At.Position), car.At.Forward());

@@ -141,7 +141,7 @@ bool IsAtShortLastPiece(const Road& road, const Tracked& car, const TrafficDesti
            road.Traffic->Crossroads->GateOf(next);
 }
 
-// Whoever was shoved so far past the end of his path does not come back for it. On a light that he has passed so, nobody waits.
+// A car that was shoved so far past the end of its path does not come back for that, nor for the light there.
 bool IsFarBeyondEnd(const Road& road, const Tracked& car) {
     const bool hasTriedToReachEnd = car.Path.PreviousDestination == car.Path.DestinationWayPoint;
     if (!hasTriedToReachEnd && !HasPassedWaypoint(car)) return false;
@@ -179,7 +179,8 @@ void Arrive(const Road& road, Tracked& car) {
     else car.Report(AchieveState::Success);
 }
 
-// Whoever was shoved past his waypoint, or got past it beside the road, would turn back to it, and might circle there for good.
+// A car that was shoved past its waypoint, or passed it beside the road, would turn back to it, and might circle there for
+// good.
 bool IsFartherOn(const Road& road, const Tracked& car) {
     constexpr float Slack = 0.5f;  // metres
     const int path = car.Path.CurrentGlobalPathIndex;

@@ -27,7 +27,7 @@ struct TrafficWaitForResolveNodeSystem : System {
             const Entity node = paths.TryToGetConnectedNode(path.CurrentGlobalPathIndex);
             if (!entities.Has<PathConnectionElement>(node)) return;
             if (node == destination.CurrentNode) {
-                // It stands there already, so somewhere to go from the node is needed.
+                // The car stands at the node already, and needs somewhere to go from there.
                 if (entities.Has<TrafficFixedRouteComponent>(car)) {
                     TrafficPathEntry::PlanByRoute(Entities(), car);
                     if (!destination.NextDestinationNode) return;
