@@ -42,6 +42,12 @@ struct CarPark : TestLines {
     }
 
     bool IsParked(Entity car) const { return !Entities.Has<HasDriverTag>(car); }
+    std::pair<Entity, Entity> ParkTwo() {
+        const Entity a = Car(road, 150), b = Car(road, 135);
+        RunUntil([&] { return IsParked(a) && IsParked(b); });
+        Run(1);
+        return {a, b};
+    }
     bool Waits(Entity car) const { return Entities.IsOn<TrafficWaitForEnterAreaTag>(car); }
     void SendDriver(Entity car) { Entities.Edit<TrafficIdleParkingNodeProcessComponent>(car).DeactivateTimestamp = 0; }
     const TrafficAreaComponent& Counts() const { return Entities.Get<TrafficAreaComponent>(area); }
@@ -78,9 +84,7 @@ TEST(CarParks, LetCarsInOneAfterAnotherAndOutInTurn) {
 // That takes longer than a driver waits for a gap.
 TEST(CarParks, WhoFindsNoGapWaitsForAnotherTurn) {
     CarPark city;
-    const Entity a = city.Car(city.road, 150), b = city.Car(city.road, 135);
-    city.RunUntil([&] { return city.IsParked(a) && city.IsParked(b); });
-    city.Run(1);
+    const auto [a, b] = city.ParkTwo();
     city.Entities.Edit<TrafficSettingsComponent>(a).MaxSpeed = 0.05f;
     city.SendDriver(a);
     city.Run(20);
@@ -102,9 +106,7 @@ TEST(CarParks, WhoFindsNoGapWaitsForAnotherTurn) {
 
 TEST(CarParks, NobodyIsTakenAwayWhileItWaitsForItsTurn) {
     CarPark city;
-    const Entity a = city.Car(city.road, 150), b = city.Car(city.road, 135);
-    city.RunUntil([&] { return city.IsParked(a) && city.IsParked(b); });
-    city.Run(1);
+    const auto [a, b] = city.ParkTwo();
     city.Entities.Edit<TrafficSettingsComponent>(a).MaxSpeed = 0.04f;
     city.SendDriver(a);
     city.Run(20);
@@ -117,9 +119,7 @@ TEST(CarParks, NobodyIsTakenAwayWhileItWaitsForItsTurn) {
 
 TEST(CarParks, LetOneInAfterOneHasLeft) {
     CarPark city;
-    const Entity a = city.Car(city.road, 150), b = city.Car(city.road, 135);
-    city.RunUntil([&] { return city.IsParked(a) && city.IsParked(b); });
-    city.Run(1);
+    const auto [a, b] = city.ParkTwo();
     const Entity coming = city.Car(city.road, 155, 14);
     city.SendDriver(a);
     city.SendDriver(b);
@@ -131,9 +131,7 @@ TEST(CarParks, LetOneInAfterOneHasLeft) {
 
 TEST(CarParks, WhoseTurnItIsKeepsItUntilItsWayIsFree) {
     CarPark city;
-    const Entity a = city.Car(city.road, 150), b = city.Car(city.road, 135);
-    city.RunUntil([&] { return city.IsParked(a) && city.IsParked(b); });
-    city.Run(1);
+    const auto [a, b] = city.ParkTwo();
     const Entity coming = city.Car(city.road, 155, 14);
     city.SendDriver(a);
     city.SendDriver(b);
@@ -152,9 +150,7 @@ TEST(CarParks, WhoseTurnItIsKeepsItUntilItsWayIsFree) {
 
 TEST(CarParks, WhoOnlyDrivesThroughWaitsOnlyForCarsThatPullOut) {
     CarPark city;
-    const Entity a = city.Car(city.road, 150), b = city.Car(city.road, 135);
-    city.RunUntil([&] { return city.IsParked(a) && city.IsParked(b); });
-    city.Run(1);
+    const auto [a, b] = city.ParkTwo();
     for (const int way : city.ways) city.Entities.Edit<TrafficNodeSettingsComponent>(city.Roads.EndLane(way)).Weight = 0;
     city.Entities.Edit<TrafficSettingsComponent>(a).MaxSpeed = 0.3f;
     city.SendDriver(a);

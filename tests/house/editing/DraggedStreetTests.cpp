@@ -9,8 +9,7 @@ namespace city {
 namespace {
 
 TEST_F(Editing, ASideStreetIsStraightAgainWhenItsJunctionIsDraggedBack) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     for (const float z : {-60.0f, 50.0f}) Draw({{-150, 0, z}, {150, 0, z}});
     Draw({{0, 0, -60}, {0, 0, 50}});
     Vec3 place(0, 0, -60);
@@ -27,8 +26,7 @@ TEST_F(Editing, ASideStreetIsStraightAgainWhenItsJunctionIsDraggedBack) {
 
 TEST_F(Editing, SideStreetsLeaveTheirJunctionStraightHoweverFarThatIsDragged) {
     for (const float x : {10.0f, 14.0f, 16.0f, 20.0f}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 300);
+        Open("Mine/New", 300);
         Draw({{-90, 0, 0}, {90, 0, 0}});
         Draw({{0, 0, -60}, {0, 0, 60}});
         Drag({0, 0, 0}, {x, 0, 0});
@@ -37,8 +35,7 @@ TEST_F(Editing, SideStreetsLeaveTheirJunctionStraightHoweverFarThatIsDragged) {
 }
 
 TEST_F(Editing, AStreetIsNotSwappedForAShorterOneAcrossItWhenItsJunctionIsDragged) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 420);
+    Open("Scenes/SmallCity", 420);
     Click({0, 0, 0});
     Do("press Delete\npress Escape");  // the one from west to east stays
     const auto west = [&] {
@@ -59,8 +56,7 @@ TEST_F(Editing, AStreetIsNotSwappedForAShorterOneAcrossItWhenItsJunctionIsDragge
 
 // A line of the log tells of those that have none.
 TEST_F(Editing, StreetsThatWereDraggedAsideKeepRoomForTheirBends) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-150, 0, -40}, {150, 0, -40}});
     Draw({{40, 0, -40}, {40, 0, 40}});
     const Vec3 street = PlaceOf(Picked<RoadSegmentCreator>());
@@ -78,8 +74,7 @@ TEST_F(Editing, StreetsThatWereDraggedAsideKeepRoomForTheirBends) {
 }
 
 TEST_F(Editing, AWideStreetBendsToAJunctionThatIsDraggedAsideAfterItGotItsLanes) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     for (const float x : {-100.0f, 0.0f}) Draw({{x, 0, -80}, {x, 0, 100}});
     Draw({{-100, 0, 0}, {80, 0, 0}});
     Click({-50, 0, 0});
@@ -97,8 +92,7 @@ TEST_F(Editing, AWideStreetBendsToAJunctionThatIsDraggedAsideAfterItGotItsLanes)
 
 TEST_F(Editing, AWideStreetBendsWithoutKinksBetweenNearJunctions) {
     for (const float aside : {10.0f, 20.0f}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         for (const float x : {-60.0f, 0.0f}) Draw({{x, 0, -100}, {x, 0, 100}});
         Draw({{-60, 0, 0}, {80, 0, 0}});
         Click({-30, 0, 0});
@@ -123,8 +117,7 @@ TEST_F(Editing, AStreetWithOtherLanesThanItsJunctionsGetsShorterWhenOneIsDragged
                           {"2", "3", {13, 0, 10}, "has no room to bend"}};
     for (const auto& [outer, inner, place, says] : cases) {
         SCOPED_TRACE(fmt::format("{} lanes between {}, to {} {}", inner, outer, place.x, place.z));
-        Open("Mine/New");
-        Show({0, 0, 0}, 300);
+        Open("Mine/New", 300);
         Draw({{-90, 0, 0}, {90, 0, 0}});
         Set("Lane count", outer);
         for (const float junction : {-40.0f, 27.0f}) Draw({{junction, 0, -60}, {junction, 0, 60}});
@@ -144,8 +137,7 @@ TEST_F(Editing, AStreetWithOtherLanesThanItsJunctionsGetsShorterWhenOneIsDragged
 
 TEST_F(Editing, StreetsKeepTheLanesOfAJunctionThatIsDraggedFar) {
     for (const Vec3& place : {Vec3(40, 0, -40), Vec3(60, 0, -60)}) {
-        Open("Scenes/SmallCity");
-        Show({0, 0, 0}, 480);
+        Open("Scenes/SmallCity", 480);
         Click({0, 0, 0});
         Set("Lane count", "2");
         Drag({0, 0, 0}, place);
@@ -161,8 +153,7 @@ TEST_F(Editing, AStreetThatWasDraggedAsideStaysThereWhateverItsJunctionDoes) {
     for (const auto& [lanes, aside] : {Case{"1", 20}, {"1", 90}, {"3", 40}}) {
         for (const char* change : {"", "press T", "click \"Add an arm\""}) {
             SCOPED_TRACE(fmt::format("{} m, {} lanes, {}", aside, lanes, change));
-            Open("Mine/New");
-            Show({0, 0, 0}, 450);
+            Open("Mine/New", 450);
             for (const float z : {-60.0f, 60.0f}) Draw({{-150, 0, z}, {150, 0, z}});
             Draw({{0, 0, -60}, {0, 0, 60}});
             auto& street = Picked<RoadSegmentCreator>();
@@ -180,8 +171,7 @@ TEST_F(Editing, AStreetThatWasDraggedAsideStaysThereWhateverItsJunctionDoes) {
 }
 
 TEST_F(Editing, ACrossingOfAWideAndANarrowStreetKeepsBothWhenItIsTurned) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-130, 0, 0}, {130, 0, 0}});
     Set("Lane count", "3");
     Draw({{0, 0, -110}, {0, 0, 110}});
@@ -247,15 +237,13 @@ TEST_F(Editing, AJunctionThatWasDraggedAsideKeepsItsStreetsWhenItIsTurned) {
             EXPECT_EQ(isAsBefore, keepsAll || quarter == 4) << quarter << " quarters at " << place.x << " " << place.z;
         }
     };
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 480);
+    Open("Scenes/SmallCity", 480);
     turnRound({0, 0, 0}, {32, 0, 22}, /*keepsAll=*/true);
     EXPECT_FALSE(log.Contains("has no arm"));
     turnRound({124, 0, 0}, {108, 0, -20}, /*keepsAll=*/false);
     EXPECT_TRUE(log.Contains("has no arm"));
 
-    Open("Mine/New");
-    Show({0, 0, 0}, 480);
+    Open("Mine/New", 480);
     Draw({{-130, 0, 0}, {130, 0, 0}});
     Draw({{0, 0, -110}, {0, 0, 110}});
     turnRound({0, 0, 0}, {20, 0, 15}, /*keepsAll=*/true);
@@ -273,8 +261,7 @@ TEST_F(Editing, AJunctionTakesTheStreetsThatWereDrawnToItAlong) {
 }
 
 TEST_F(Editing, StreetsFollowAJunctionThatIsDraggedFarOrTurnedOrGetsAnArm) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 500);
+    Open("Mine/New", 500);
     for (const float x : {-60.0f, 60.0f}) Draw({{x, 0, -130}, {x, 0, 130}});
     for (const float z : {-40.0f, 40.0f}) Draw({{-140, 0, z}, {140, 0, z}});
     const size_t segments = stage->FindAll<RoadSegment>().size();
@@ -326,8 +313,7 @@ TEST_F(Editing, AJunctionThatWasDraggedAsideKeepsItsStreetsWhenItGetsMoreLanes) 
 }
 
 TEST_F(Editing, AJunctionIsNotTurnedAwayFromItsStreets) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 520);
+    Open("Mine/New", 520);
     const std::vector<std::pair<Vec3, Vec3>> streets = {
         {{-160, 0, -80}, {160, 0, -80}}, {{-160, 0, 80}, {160, 0, 80}}, {{-120, 0, -120}, {-120, 0, 120}}};
     for (const auto& [from, to] : streets) {
@@ -349,8 +335,7 @@ TEST_F(Editing, AJunctionIsNotTurnedAwayFromItsStreets) {
 }
 
 TEST_F(Editing, AJunctionKeepsItsStreetsWhenItIsDraggedPastAStopOrFromParkingPlaces) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 520);
+    Open("Mine/New", 520);
     Draw({{-200, 0, 0}, {200, 0, 0}});
     Draw({{0, 0, -100}, {0, 0, 100}});
     Click({38, 0, 2});
@@ -365,8 +350,7 @@ TEST_F(Editing, AJunctionKeepsItsStreetsWhenItIsDraggedPastAStopOrFromParkingPla
 }
 
 TEST_F(Editing, AJunctionPushesItsShortDeadEndsAlong) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-28, 0, 0}, {100, 0, 0}});
     Draw({{0, 0, -28}, {0, 0, 100}});
     Drag({0, 0, 0}, {-20, 0, -20});
@@ -374,8 +358,7 @@ TEST_F(Editing, AJunctionPushesItsShortDeadEndsAlong) {
 }
 
 TEST_F(Editing, AStreetBendsToTheNextOneThatWasDraggedAside) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-100, 0, 0}, {0, 0, 0}});
     Draw({{0, 0, 0}, {100, 0, 0}});
     Drag({60, 0, 0}, {60, 0, 70});
@@ -388,8 +371,7 @@ TEST_F(Editing, AStreetBendsToTheNextOneThatWasDraggedAside) {
 
 TEST_F(Editing, AStreetLeavesItsJunctionStraightWhenItsOpenEndIsDraggedAside) {
     for (const float x : {-30.0f, -60.0f}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{x, 0, 0}, {100, 0, 0}});
         Draw({{0, 0, -100}, {0, 0, 100}});
         const size_t lines = log.Lines().size();
@@ -404,8 +386,7 @@ TEST_F(Editing, AStreetLeavesItsJunctionStraightWhenItsOpenEndIsDraggedAside) {
 
 TEST_F(Editing, AStreetFollowsItsOpenEndHoweverOftenThatIsDragged) {
     for (const float length : {40.0f, 60.0f}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{-100, 0, 0}, {100, 0, 0}});
         Draw({{0, 0, 0}, {0, 0, length}});
         Vec3 end(0, 0, length);
@@ -425,8 +406,7 @@ TEST_F(Editing, AStreetFollowsItsOpenEndHoweverOftenThatIsDragged) {
 
 TEST_F(Editing, ADeadEndIsNotDraggedToWhereItsStreetCannotBend) {
     for (const Vec3& place : {Vec3(0, 0, 14), Vec3(4, 0, 18), Vec3(14, 0, 14)}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{-100, 0, 0}, {100, 0, 0}});
         Draw({{0, 0, 0}, {0, 0, 34}});
         Drag({0, 0, 34}, place);
@@ -437,8 +417,7 @@ TEST_F(Editing, ADeadEndIsNotDraggedToWhereItsStreetCannotBend) {
 }
 
 TEST_F(Editing, AStreetKeepsThePointsThatWereSetWhenItsOpenEndIsDragged) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-100, 0, 0}, {100, 0, 0}});
     Draw({{0, 0, 0}, {0, 0, 50}, {80, 0, 50}});
     Drag({80, 0, 50}, {80, 0, 70});
@@ -460,8 +439,7 @@ TEST_F(Editing, AJunctionThatJumpsAcrossTheGapBeforeItsStreetStaysJoined) {
 
 TEST_F(Editing, AStreetHasNoCornersAfterAJunctionNearTheNextOneWasDraggedAside) {
     for (const Vec3& place : {Vec3(24, 0, 20), Vec3(15, 0, 15)}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{-110, 0, 0}, {110, 0, 0}});
         Draw({{-110, 0, 80}, {110, 0, 80}});
         Draw({{0, 0, -100}, {0, 0, 120}});
@@ -494,8 +472,7 @@ TEST_F(Editing, ALaneThatIsClosedToSomeStaysSoWhenItsStreetBends) {
 
 TEST_F(Editing, ABusStreetStaysOneWithMoreLanesAndWhereItIsDrawnOn) {
     const TrafficGroupMask buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
+    Open("Mine/New", 300);
     Draw({{-60, 0, 0}, {0, 0, 0}});
     for (Path* lane : Picked<RoadSegmentCreator>().Owner().GetAllInChildren<Path>()) {
         view->Pick(lane);
@@ -513,8 +490,7 @@ TEST_F(Editing, WhereLanesMergeBeforeAJunctionAStreetIsAsClosedAndAsSlow) {
     const TrafficGroupMask buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
     for (const bool isSetFirst : {true, false}) {
         SCOPED_TRACE(isSetFirst);
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{-110, 0, 0}, {110, 0, 0}});
         Draw({{0, 0, 90}, {0, 0, -90}});
         const auto widen = [&] {
@@ -576,8 +552,7 @@ TEST_F(Editing, LanesKeepTheirRulesOnBothSidesOfANewJunction) {
 
 TEST_F(Editing, AStreetThatWasNotDrawnStaysClosedWithoutTheSideStreetOrStopThatItGot) {
     const TrafficGroupMask buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 300);
+    Open("Scenes/SmallCity", 300);
     for (const float z : {-2.0f, 2.0f}) {
         Click({40, 0, z});
         Picked<Path>().trafficGroupMask = buses;
@@ -598,8 +573,7 @@ TEST_F(Editing, AStreetThatWasNotDrawnStaysClosedWithoutTheSideStreetOrStopThatI
 
 TEST_F(Editing, AStreetThatHadNoRoomIsBackWithItsLanesWhenItsJunctionIsDraggedBack) {
     const TrafficGroupMask buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
+    Open("Mine/New", 300);
     Draw({{-90, 0, 0}, {90, 0, 0}});
     for (const float x : {-50.0f, 30.0f}) Draw({{x, 0, -60}, {x, 0, 60}});
     Click({-10, 0, 0});
@@ -649,8 +623,7 @@ TEST_F(Editing, LanesKeepWhoMayUseThemAndHowFastWhenTheirJunctionIsRebuiltTurned
 
 TEST_F(Editing, AStreetThatIsDraggedBendsToItsJunctionsAndIsStraightAgainWhereItWas) {
     for (const bool hasPlaces : {false, true}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         for (const float z : {-95.0f, 95.0f}) Draw({{-80, 0, z}, {80, 0, z}});
         Draw({{0, 0, -95}, {0, 0, 95}});
         Ref street = Picked<RoadSegmentCreator>();
@@ -678,8 +651,7 @@ TEST_F(Editing, AStreetThatIsDraggedBendsToItsJunctionsAndIsStraightAgainWhereIt
 }
 
 TEST_F(Editing, AStreetThatIsDraggedAlongItselfStillEndsBeforeItsJunction) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
+    Open("Mine/New", 300);
     Draw({{-120, 0, 0}, {120, 0, 0}});
     Draw({{0, 0, 0}, {0, 0, 100}});
     Click({-45, 0, 2});
@@ -695,8 +667,7 @@ TEST_F(Editing, AStreetThatIsDraggedAlongItselfStillEndsBeforeItsJunction) {
 
 TEST_F(Editing, AShortStreetThatWasDraggedAsideIsStraightAgainWhereItWas) {
     for (const bool isOpen : {true, false}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 300);
+        Open("Mine/New", 300);
         Draw({{-80, 0, -30}, {80, 0, -30}});
         if (!isOpen) Draw({{-80, 0, 30}, {80, 0, 30}});
         Draw({{0, 0, -30}, {0, 0, 30}});
@@ -741,8 +712,7 @@ TEST_F(Editing, WhatIsDraggedBackIsAsItWasDrawn) {
               "2"},
          }) {
         SCOPED_TRACE(what);
-        Open("Mine/New");
-        Show({0, 0, 0}, 450);
+        Open("Mine/New", 450);
         for (const std::vector<Vec3>& street : streets) Draw(street);
         if (Picked<RoadSegmentCreator>().laneCount != std::stoi(lanes)) Set("Lane count", lanes);
         const auto linesOf = [&] {
@@ -765,8 +735,7 @@ TEST_F(Editing, WhatIsDraggedBackIsAsItWasDrawn) {
 TEST_F(Editing, AStreetToARaisedJunctionRisesEvenlyWhateverIsChanged) {
     for (const float aside : {0.0f, 40.0f}) {
         SCOPED_TRACE(aside);
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         for (const float z : {-60.0f, 60.0f}) Draw({{-150, 0, z}, {150, 0, z}});
         Draw({{0, 0, -60}, {aside, 0, 0}, {0, 0, 60}});
         const Ref<RoadSegmentCreator> street = Picked<RoadSegmentCreator>();
@@ -795,8 +764,7 @@ TEST_F(Editing, AStreetToARaisedJunctionRisesEvenlyWhateverIsChanged) {
 
 TEST_F(Editing, TheOuterLanesBeforeAWideJunctionThatWasDraggedAsideHaveNoKink) {
     constexpr float LeastCosine = 0.9f;
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 300);
+    Open("Scenes/SmallCity", 300);
     Click({0, 0, 0});
     Set("Lane count", "3");
     Drag({0, 0, 0}, {25, 0, 20});
@@ -815,8 +783,7 @@ TEST_F(Editing, TheOuterLanesBeforeAWideJunctionThatWasDraggedAsideHaveNoKink) {
 
 // Between two junctions, where nobody drew the street.
 TEST_F(Editing, PavementsFollowAStreetThatBendsWithItsJunction) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 480);
+    Open("Scenes/SmallCity", 480);
     const size_t before = stage->FindAll<PedestrianNode>().size();
     Click({0, 0, -124});
     Set("Position", "60 0 -50");
@@ -847,8 +814,7 @@ TEST_F(Editing, AJunctionSpringsBackWhereAnotherOneLeavesItNoRoom) {
         Set(field, value);
         return log.Contains("so nothing was changed");
     };
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 480);
+    Open("Scenes/SmallCity", 480);
     Click(Zero);
     for (const char* place : {"0 0 96", "0 0 100", "5 0 110", "0 0 124", "118 0 118", "12 0 100", "-30 0 98"}) {
         EXPECT_TRUE(isRefused("Position", place)) << place;

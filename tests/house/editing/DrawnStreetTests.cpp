@@ -14,8 +14,7 @@ namespace {
 // Each is named by the junctions that it joins, or would be if one were not gone.
 TEST_F(Editing, AStreetLeadsOnToAJunctionThatLiesTooNearForAnotherStreet) {
     for (const Vec3& dragged : {Vec3(0, 0, 0), Vec3(4, 0, 0), Vec3(4, 0, 8)}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 300);
+        Open("Mine/New", 300);
         Draw({{-100, 0, 0}, {100, 0, 0}});
         Draw({{0, 0, -80}, {0, 0, 80}});
         Do("press Escape\npress Escape");
@@ -32,8 +31,7 @@ TEST_F(Editing, AStreetLeadsOnToAJunctionThatLiesTooNearForAnotherStreet) {
 }
 
 TEST_F(Editing, AStreetGetsAJunctionWhereItCrossesAnotherOne) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 300);
+    Open("Scenes/SmallCity", 300);
     Do("click \"Draw a street\"");
     for (const Vec3& point : {Vec3(60, 0, 60), Vec3(60, 0, -60)}) Click(point);
     Do("press Return");
@@ -50,8 +48,7 @@ TEST_F(Editing, AStreetGetsAJunctionWhereItCrossesAnotherOne) {
 }
 
 TEST_F(Editing, AStreetThatIsDrawnOnAHillBeginsAtTheHeightOfTheGround) {
-    Open("Mine/Hill");
-    Show({0, 0, 0}, 300);
+    Open("Mine/Hill", 300);
     Do("click \"Draw a street\"");
     for (const Vec3& point : {Vec3(-60, 0, 0), Vec3(60, 0, 0)}) Click(point);
     Do("press Return\npress Escape");
@@ -66,8 +63,7 @@ TEST_F(Editing, AStreetThatIsDrawnOnAHillBeginsAtTheHeightOfTheGround) {
 
 TEST_F(Editing, AStreetPassesBelowAHighOneAndRisesToALowerOne) {
     for (const float height : {6.0f, 4.0f}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Do("click \"Draw a street\"");
         for (const float x : {-120.0f, 0.0f, 120.0f}) Click({x, 0, 0});
         Do("press Return\npress Escape");
@@ -123,8 +119,7 @@ TEST_F(Editing, ALoopGetsAJunctionWhereItReturnsAndItsHillRisesEvenly) {
 }
 
 TEST_F(Editing, AStreetLeadsThroughJunctionsThatAreThere) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 480);
+    Open("Scenes/SmallCity", 480);
     const auto armsAt = [&](const Vec3& place) {
         for (const RoadSegmentCreator* segment : stage->FindAll<RoadSegmentCreator>())
             if (Distance(segment->Owner().Position(), place) < 1) return segment->Arms();
@@ -252,8 +247,7 @@ TEST_F(Editing, AJunctionOfWideStreetsKeepsThemWhenItGrows) {
 TEST_F(Editing, AWideStreetKeepsItsLanesAtJunctionsThatAreThere) {
     const std::vector<Vec3> through{{-180, 0, 180}, {60, 0, -60}, {200, 0, -60}}, upTo{{-90, 0, 90}, Zero};
     for (const auto& street : {through, upTo}) {
-        Open("Scenes/SmallCity");
-        Show({0, 0, 0}, 480);
+        Open("Scenes/SmallCity", 480);
         Do("click \"Draw a street\"");
         Set("Lane count", "3");
         for (const Vec3& point : street) Click(point);
@@ -339,8 +333,7 @@ TEST_F(Editing, AStreetHasTheLanesOfTheOneThatItLengthens) {
                  {{{-180, 0, 0}, {180, 0, 0}}, nullptr, 3},               // it leads over the other one
                  {{{180, 0, 60}, {180, 0, 0}, {100, 0, 0}}, "2", 2}};
     for (const auto& [line, chosen, lanes] : cases) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 520);
+        Open("Mine/New", 520);
         Do("click \"Draw a street\"");
         Set("Lane count", "3");
         for (const float x : {-100.0f, 100.0f}) Click({x, 0, 0});
@@ -365,8 +358,7 @@ TEST_F(Editing, AStreetDoesNotLeadThroughAJunctionBesideAnotherOne) {
 }
 
 TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunction) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 300);
+    Open("Scenes/SmallCity", 300);
     const size_t before = stage->FindAll<RoadSegment>().size();
     Do("click \"Draw a street\"");
     for (const Vec3& point : {Vec3(40, 0, 60), Vec3(30, 0, 40), Vec3(20, 0, -30)}) Click(point);
@@ -411,8 +403,7 @@ TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunct
 }
 
 TEST_F(Editing, OnlyEscapeGivesARefusedStreetUp) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 300);
+    Open("Scenes/SmallCity", 300);
     const size_t before = stage->FindAll<RoadSegment>().size();
     Do("click \"Draw a street\"");
     for (const Vec3& point : {Vec3(-50, 0, 60), Vec3(-30, 0, 40), Vec3(-20, 0, -30)}) Click(point);
@@ -447,8 +438,7 @@ TEST_F(Editing, AStreetThatIsGivenUpLeavesNoArmWhereItBegan) {
 }
 
 TEST_F(Editing, ARefusedStreetIsFinishedOnceItsLanesHaveRoom) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
+    Open("Mine/New", 300);
     Draw({{-60, 0, 0}, {60, 0, 0}});
     Do("press Escape\nclick \"Draw a street\"\ntype \"Lane count\" \"4\"\npress Return");
     for (const float x : {-60, 60}) Click({x, 0, 16});
@@ -461,16 +451,14 @@ TEST_F(Editing, ARefusedStreetIsFinishedOnceItsLanesHaveRoom) {
 }
 
 TEST_F(Editing, OfARefusedStreetOnlyWhatHasRoomIsKept) {
-    Open("Mine/Town");
-    Show({0, 0, 0}, 480);
+    Open("Mine/Town", 480);
     Draw({{-150, 0, 0}, {150, 0, 0}});
     Draw({{0, 0, -40}, {0, 0, 80}});
     Do("press F5");
     const size_t before = stage->FindAll<RoadSegment>().size();
     for (const std::vector<Vec3>& street :
          {std::vector{Vec3(30, 0, -70), Vec3(15, 0, 60)}, {Vec3(60, 0, -120), Vec3(30, 0, -70), Vec3(15, 0, 60)}}) {
-        Open("Mine/Town");
-        Show({0, 0, 0}, 480);
+        Open("Mine/Town", 480);
         Draw(street);
         Do("see \"no junction fits\"");
         view->KeepUnsavedChanges();
@@ -482,8 +470,7 @@ TEST_F(Editing, OfARefusedStreetOnlyWhatHasRoomIsKept) {
 }
 
 TEST_F(Editing, AStreetIsRefusedWhereAJunctionThatGrowsForItTakesItsRoom) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 480);
+    Open("Mine/New", 480);
     Draw({{-100, 0, 0}, {100, 0, 0}});
     Draw({{0, 0, -150}, {0, 0, 30}});
     Draw({{-47, 0, 32}, {-27, 0, -10}, {12, 0, 14}});
@@ -503,8 +490,7 @@ TEST_F(Editing, AStreetIsNotFinishedWhereItsJunctionWouldHoldMoreThanOneCrossing
         {"bends along", {{150, 0, 6}, {24, 0, -20}, {-154, 0, -22}}, {{30, 0, 119}, {-9, 0, -52}, {-150, 0, -80}}, "3"},
     };
     for (const auto& [reason, there, street, lanesThere] : cases) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 480);
+        Open("Mine/New", 480);
         Draw(there);
         Set("Lane count", lanesThere);
         Draw(street);
@@ -512,8 +498,7 @@ TEST_F(Editing, AStreetIsNotFinishedWhereItsJunctionWouldHoldMoreThanOneCrossing
         EXPECT_TRUE(view->Pen().IsDrawing());
     }
 
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 480);
+    Open("Scenes/SmallCity", 480);
     Draw({{-60, 0, 60}, {60, 0, -60}, {60, 0, 60}, {-60, 0, -60}});  // crosses itself on a crossroad
     Do("see \"there is a junction\"");
     EXPECT_TRUE(view->Pen().IsDrawing());
@@ -527,8 +512,7 @@ TEST_F(Editing, AWideStreetCrossesTwoNearOnesInAnyOrderOrIsToldTheRoomThatTheyNe
     for (const size_t turn : {0, 1, 2}) {
         for (const float apart : {20.0f, 40.0f, 46.0f}) {
             SCOPED_TRACE(fmt::format("turn {}, {} m", turn, apart));
-            Open("Mine/New");
-            Show({0, 0, 0}, 400);
+            Open("Mine/New", 400);
             using Line = std::array<Vec3, 2>;
             std::array streets{Line{Vec3(-100, 0, 0), Vec3(100, 0, 0)}, Line{Vec3(-100, 0, apart), Vec3(100, 0, apart)},
                                Line{Vec3(0, 0, 110), Vec3(0, 0, -70)}};
@@ -549,14 +533,12 @@ TEST_F(Editing, AWideStreetCrossesTwoNearOnesInAnyOrderOrIsToldTheRoomThatTheyNe
 }
 
 TEST_F(Editing, AStreetNeedsRoomBesideAnother) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     for (const float z : {0.0f, 10.0f}) Draw({{-100, 0, z}, {100, 0, z}});
     Do("see \"too close to another one\"");
     EXPECT_TRUE(view->Pen().IsDrawing());
 
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-200, 0, 0}, {-20, 0, -70}});
     Draw({{-215, 0, -70}, {0, 0, -70}, {0, 0, -110}});  // only their lanes cross, before the bend
     Do("see \"too close to another one\"");
@@ -571,8 +553,7 @@ TEST_F(Editing, AStreetReturnsToItselfOnlyWhereItGetsAJunction) {
     } cases[] = {{{{-100, 0, 0}, {100, 0, 0}, {-50, 0, 0}}, 150, false}, {loop, -50, false}, {loop, 50, true}};
     for (const auto& [street, across, hasRoom] : cases) {
         SCOPED_TRACE(across);
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         log.Clear();
         Draw({{across, 0, -100}, {across, 0, 120}});
         Draw(street);
@@ -614,8 +595,7 @@ TEST_F(Editing, AJunctionNearABendHasRoomForItsLanesOrIsRefused) {
         {{{-149, 0, -35}, {-21, 0, -13}, {-74, 0, 105}}, {{-138, 0, 54}, {126, 0, -41}}, "3", true},
     };
     for (const auto& [there, street, lanes, isRefused] : cases) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 480);
+        Open("Mine/New", 480);
         Draw(there);
         Do("press Escape\nclick \"Draw a street\"");
         Set("Lane count", lanes);
@@ -628,8 +608,7 @@ TEST_F(Editing, AJunctionNearABendHasRoomForItsLanesOrIsRefused) {
 }
 
 TEST_F(Editing, AWideStreetBendsEvenlyBehindAJunctionNearItsCorner) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 430);
+    Open("Mine/New", 430);
     Draw({{-125, 0, -95}, {125, 0, -95}, {125, 0, 95}, {-125, 0, 95}, {-125, 0, -95}});
     Set("Lane count", "2");
     log.Clear();
@@ -645,8 +624,7 @@ TEST_F(Editing, PeopleWaitBesideTheLanesWhereSideStreetsJoinABend) {
     for (const std::vector<Line>& streets :
          {std::vector<Line>{bend, {{0, 0, 0}, {-60, 0, -104}}, {{0, 0, 0}, {120, 0, 0}}},
           std::vector<Line>{small, {{-96, 0, -61}, {-166, 0, -64}}}, std::vector<Line>{large, {{-4, 0, 112}, {11, 0, 180}}}}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 500);
+        Open("Mine/New", 500);
         for (const Line& street : streets) Draw(street);
         for (const PedestrianNode* corner : stage->FindAll<PedestrianNode>()) {
             for (const Path* lane : stage->FindAll<Path>())
@@ -658,8 +636,7 @@ TEST_F(Editing, PeopleWaitBesideTheLanesWhereSideStreetsJoinABend) {
 TEST_F(Editing, PostsStandBesideTheRoadAndCrosswalksLieOnItWhereStreetsMeetAtAnAngle) {
     for (const auto& [end, lanes] :
          {std::pair(Vec3(-80, 0, 46), "1"), std::pair(Vec3(-80, 0, 36), "1"), {Vec3(100, 0, 80), "2"}}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 500);
+        Open("Mine/New", 500);
         Draw({{-145, 0, 0}, {125, 0, 0}});
         Do("press Escape\nclick \"Draw a street\"");
         Set("Lane count", lanes);
@@ -678,8 +655,7 @@ TEST_F(Editing, PostsStandBesideTheRoadAndCrosswalksLieOnItWhereStreetsMeetAtAnA
 }
 
 TEST_F(Editing, OnlyStreetsThatFaceEachOtherHaveGreenTogetherAtTheCornerOfARing) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 500);
+    Open("Mine/New", 500);
     Draw({{-115, 0, -80}, {115, 0, -80}, {115, 0, 80}, {-115, 0, 80}, {-115, 0, -80}});
     Draw({{109, 0, -74}, {179, 0, -79}});
     const std::vector<TrafficNode*> arms = std::ranges::max(stage->FindAll<RoadSegmentCreator>(), {}, [](const auto* road) {
@@ -728,8 +704,7 @@ TEST_F(Editing, LongVehiclesGetRoundIntoASideStreetNearTheTipOfATriangle) {
 TEST_F(Editing, DeadEndsThatFaceEachOtherStaySoInTheGameUnlessTheyNearlyTouch) {
     for (const float gap : {60.0f, 20.0f}) {
         SCOPED_TRACE(gap);
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{-150, 0, 0}, {-gap / 2, 0, 0}});
         Draw({{gap / 2, 0, 0}, {150, 0, 0}});
         const int wanted = gap > 24 ? 4 : 2;
@@ -740,8 +715,7 @@ TEST_F(Editing, DeadEndsThatFaceEachOtherStaySoInTheGameUnlessTheyNearlyTouch) {
 }
 
 TEST_F(Editing, AStreetIsContinuedFromItsOpenEnd) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-100, 0, 0}, {100, 0, 0}});
     Draw({{0, 0, 0}, {0, 0, 60}});
     Do("click \"Continue\"");
@@ -751,8 +725,7 @@ TEST_F(Editing, AStreetIsContinuedFromItsOpenEnd) {
 }
 
 TEST_F(Editing, ALooseStreetGoesOnFromTheEndThatWasChosenFirst) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-40, 0, 40}, {40, 0, 40}});
     const auto& street = Picked<RoadSegmentCreator>();
     Do("click \"Continue\"");
@@ -763,8 +736,7 @@ TEST_F(Editing, ALooseStreetGoesOnFromTheEndThatWasChosenFirst) {
 
 TEST_F(Editing, StreetsCrossNearTheirEndsOrMakeACorner) {
     for (const float beyond : {0.0f, 12.0f, 22.0f, 25.0f, 28.0f, 31.0f}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         for (const auto& [from, to] : {std::pair(Vec3(-70, 0, 0), Vec3(beyond, 0, 0)), {{0, 0, 70}, {0, 0, -beyond}}}) {
             Draw({from, to});
         }
@@ -776,8 +748,7 @@ TEST_F(Editing, StreetsCrossNearTheirEndsOrMakeACorner) {
 
 TEST_F(Editing, AStreetJoinsAnotherOneAtTheCornerThatItsBendRounds) {
     for (const Vec3& corner : {Vec3(60, 0, 0), Vec3(62, 0, 3)}) {  // a click may miss it by some metres
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{-60, 0, 0}, {60, 0, 0}, {60, 0, -100}});
         Draw({corner, {corner.x, 0, 90}});
         const auto streets = stage->FindAll<RoadSegmentCreator>();
@@ -790,8 +761,7 @@ TEST_F(Editing, AStreetJoinsAnotherOneAtTheCornerThatItsBendRounds) {
 
 TEST_F(Editing, AStreetGoesOnSmoothlyFromAnEndThatWasTurned) {
     for (const Vec3& start : {Vec3(0), Vec3(-6, 0, 0)}) {  // on the node, and on the straight before it
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{-90, 0, 0}, {0, 0, 0}});
         Click({0, 0, 0});
         Set("Yaw", "120");
@@ -803,8 +773,7 @@ TEST_F(Editing, AStreetGoesOnSmoothlyFromAnEndThatWasTurned) {
 }
 
 TEST_F(Editing, AStreetCanCrossWhereAnotherOneWasLedOn) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     for (const auto& [from, to] : {std::pair(Vec3(-100, 0, 0), Vec3(0)), {Vec3(0), {100, 0, 0}}, {{10, 0, -80}, {10, 0, 80}}}) {
         Draw({from, to});
     }
@@ -813,8 +782,7 @@ TEST_F(Editing, AStreetCanCrossWhereAnotherOneWasLedOn) {
 }
 
 TEST_F(Editing, ALaneStaysSlowInItsBendWithAnotherSpeedLimit) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-100, 0, 0}, {0, 0, 0}, {0, 0, 100}});
     Click({-50, 0, -2});
     Set("Path speed limit (km/h)", "80");
@@ -825,8 +793,7 @@ TEST_F(Editing, ALaneStaysSlowInItsBendWithAnotherSpeedLimit) {
 
 TEST_F(Editing, StreetsInLineKeepTheirSpeedLimitsWhenTheyAreCrossed) {
     for (const float across : {-60.0f, 0.0f, 60.0f, 110.0f}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{-120, 0, 0}, {0, 0, 0}});
         Draw({{0, 0, 0}, {120, 0, 0}});
         Set("Straight road path speed limit (km/h)", "30");
@@ -843,8 +810,7 @@ TEST_F(Editing, StreetsInLineKeepTheirSpeedLimitsWhenTheyAreCrossed) {
 }
 
 TEST_F(Editing, AOneWayStreetGetsAJunctionThatKeepsItsDirection) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     for (const char* runsBack : {"false", "true"}) {
         Draw({{-100, 0, 0}, {100, 0, 0}});
         auto& street = Picked<RoadSegmentCreator>();
@@ -869,8 +835,7 @@ TEST_F(Editing, AOneWayStreetGetsAJunctionThatKeepsItsDirection) {
 }
 
 TEST_F(Editing, ASlipRoadLeavesAndJoinsADualCarriagewayOneWay) {
-    Open("Mine/Town");
-    Show({0, 0, 0}, 400);
+    Open("Mine/Town", 400);
     Draw({{-120, 0, 0}, {120, 0, 10}});
     Set("Lane count", "2");
     Set("Divider width (m)", "4");
@@ -887,8 +852,7 @@ TEST_F(Editing, ASlipRoadLeavesAndJoinsADualCarriagewayOneWay) {
 }
 
 TEST_F(Editing, OpenEndsThatFaceEachOtherAcrossAStreetStayOpen) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
+    Open("Mine/New", 300);
     for (const auto& [from, to] :
          {std::pair(Vec3(0, 0, -60), Vec3(0, 0, 60)), {{-100, 0, 0}, {-40, 0, 0}}, {{40, 0, 0}, {100, 0, 0}}}) {
         Draw({from, to});
@@ -899,8 +863,7 @@ TEST_F(Editing, OpenEndsThatFaceEachOtherAcrossAStreetStayOpen) {
 }
 
 TEST_F(Editing, OpenEndsStayOpenAcrossAJunctionThatIsLaidBetweenThem) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-100, 0, 0}, {100, 0, 0}});
     Draw({{0, 0, -100}, {0, 0, 100}});
     Click({0, 0, 0});
@@ -940,8 +903,7 @@ TEST_F(Editing, PeopleWalkBesideAStreetThatBendsToItsNeighbour) {
 
 TEST_F(Editing, BothPavementsLeadOnWhereOpenEndsAtAnAngleAreJoined) {
     for (const Vec3& end : {Vec3(100, 0, 60), Vec3(30, 0, 14)}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{-100, 0, 0}, {-10, 0, 0}});
         Draw({{10, 0, 2}, end});
         int pavements = 0;
@@ -955,8 +917,7 @@ TEST_F(Editing, BothPavementsLeadOnWhereOpenEndsAtAnAngleAreJoined) {
 }
 
 TEST_F(Editing, AStreetBendsToBothJunctionsBetweenWhichItIsDrawn) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-110, 0, 0}, {110, 0, 0}});
     for (const float x : {-45.0f, 45.0f}) Draw({{x, 0, -100}, {x, 0, 100}});
     Drag({45, 0, 0}, {10, 0, 12});
@@ -1009,15 +970,13 @@ TEST_F(Editing, AStreetGetsAJunctionWhereItBeginsOrEndsOnAnother) {
 }
 
 TEST_F(Editing, AStreetThatEndsOnThePavementOfAnotherLeadsIntoIt) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 480);
+    Open("Scenes/SmallCity", 480);
     Draw({{-88, 0, 124}, {-68, 0, -116}});
     EXPECT_EQ(OpenEnds(), 0);
 }
 
 TEST_F(Editing, AStreetLeavesAJunctionAndReachesACornerOnTheSideWhereItLies) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 400);
+    Open("Scenes/SmallCity", 400);
     for (const Vec3& corner : {Vec3(124, 0, 124), Vec3(-124, 0, -124)}) {
         Do("click \"Draw a street\"");
         Click({0, 0, 0});
@@ -1029,8 +988,7 @@ TEST_F(Editing, AStreetLeavesAJunctionAndReachesACornerOnTheSideWhereItLies) {
     }
     for (const float angle : {35.0f, 27.0f, 20.0f}) {  // degrees from the middle of a fork to either side
         SCOPED_TRACE(angle);
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         const auto at = [](float degrees) { return AngleAxis(degrees, Up) * Forward * 110.0f; };
         Draw({{0, 0, -110}, {0, 0, 0}, at(angle)});
         for (const float degrees : {-angle, 0.0f}) Draw({{0, 0, 0}, at(degrees)});
@@ -1061,8 +1019,7 @@ TEST_F(Editing, AStreetIntoAForkLeavesRoomToTheNextJunctionOrIsRefused) {
                   /*Fits=*/false}};
     for (const auto& [streets, fits] : cases) {
         SCOPED_TRACE(fits);
-        Open("Mine/New");
-        Show({0, 0, 0}, 420);
+        Open("Mine/New", 420);
         log.Clear();
         for (const std::vector<Vec3>& street : streets) Draw(street);
         EXPECT_EQ(log.Contains("No further street fits"), !fits);
@@ -1073,8 +1030,7 @@ TEST_F(Editing, AStreetIntoAForkLeavesRoomToTheNextJunctionOrIsRefused) {
 }
 
 TEST_F(Editing, AStreetThatEndsBesideTheMiddleOfAGapLeavesItsJunctionStraight) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 430);
+    Open("Mine/New", 430);
     Draw({{-125, 0, -95}, {125, 0, -95}, {125, 0, 95}, {-125, 0, 95}, {-125, 0, -95}});
     Draw({{0, 0, -95}, {0, 0, 95}});
     Draw({{-125, 0, 0}, {125, 0, 0}});
@@ -1084,8 +1040,7 @@ TEST_F(Editing, AStreetThatEndsBesideTheMiddleOfAGapLeavesItsJunctionStraight) {
 }
 
 TEST_F(Editing, AJunctionThatIsPutOntoADrawnStreetBecomesPartOfIt) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Do("click \"Draw a street\"");
     for (const Vec3& point : {Vec3(-100, 0, -20), Vec3(100, 0, 20)}) Click(point);
     Do("press Return\nclick \"Template\"\nclick \"CrossRoadT3x1\"\nclick \"Place\"");
@@ -1102,8 +1057,7 @@ TEST_F(Editing, AJunctionThatIsPutOntoADrawnStreetBecomesPartOfIt) {
 
 // Its arms lie exactly across the street, but for rounding.
 TEST_F(Editing, AJunctionTurnsIntoTheLineOfAStreetThatLiesAcrossIt) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 420);
+    Open("Mine/New", 420);
     Draw({{-150, 0, -90}, {150, 0, -90}, {150, 0, 90}, {-150, 0, 90}, {-150, 0, -90}});
     Click({70, 0, -92});
     Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\npress Escape\npress Escape\nclick \"Place\"");
@@ -1113,8 +1067,7 @@ TEST_F(Editing, AJunctionTurnsIntoTheLineOfAStreetThatLiesAcrossIt) {
 }
 
 TEST_F(Editing, AJunctionThatWasPutOntoADrawnStreetStaysInItWithMoreLanes) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-130, 0, 0}, {130, 0, 0}});
     Do("press Escape\nclick \"Place\"");
     Click({0, 0, 0});
@@ -1126,8 +1079,7 @@ TEST_F(Editing, AJunctionThatWasPutOntoADrawnStreetStaysInItWithMoreLanes) {
 }
 
 TEST_F(Editing, LanesThatAJunctionGainsRunOnToWhereTheStreetNarrows) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 480);
+    Open("Scenes/SmallCity", 480);
     const auto streets = [&] {
         std::vector<int> lanes;
         for (const auto* segment : stage->FindAll<RoadSegmentCreator>())
@@ -1148,8 +1100,7 @@ TEST_F(Editing, LanesThatAJunctionGainsRunOnToWhereTheStreetNarrows) {
 }
 
 TEST_F(Editing, WhatStandsOnAPavementFollowsItsStreet) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
+    Open("Mine/New", 300);
     Draw({{-150, 0, 0}, {150, 0, 0}});
     Draw({{0, 0, -100}, {0, 0, 100}});
     const auto place = [&](std::string_view name) {
@@ -1191,8 +1142,7 @@ TEST_F(Editing, WhatStandsOnAPavementFollowsItsStreet) {
 }
 
 TEST_F(Editing, ANewSideStreetCarriesNothingOffFromPavementsFarAway) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-100, 0, 120}, {-100, 0, -60}, {120, 0, -60}});
     std::vector<std::pair<Ref<SceneObject>, Vec3>> things;
     for (const Vec3& place : {Vec3(50, 0, -54), {-94, 0, 0}}) {  // on either leg

@@ -40,9 +40,10 @@ struct Editing : testing::Test {
         for (const LogLine& line : log.Lines()) EXPECT_NE(line.Level, LogLevel::Error) << line.Text;
     }
 
-    void Open(const std::string& path) {
+    void Open(const std::string& path, float height = 0) {  // from which its middle is seen
         view = &EditingView::Open(stage.emplace(StageMode::Editing), path);
         stage->Frame();
+        if (height > 0) Show(Zero, height);
     }
     void Do(const std::string& lines) {
         if (!Script("editing", lines + "\nwait 0.05").Run([&] { stage->Frame(); })) throw std::runtime_error(lines);

@@ -125,8 +125,7 @@ TEST_F(Editing, WhatLeavesTheSceneAsItWasIsNoChange) {
 }
 
 TEST_F(Editing, ASceneIsTheSameWhenItIsOpenedAgain) {
-    Open("Mine/Town");
-    Show({0, 0, 0}, 600);
+    Open("Mine/Town", 600);
     const std::array<Vec3, 6> ring{{{130, 0, 0}, {65, 0, 113}, {-65, 0, 113}, {-130, 0, 0}, {-65, 0, -113}, {65, 0, -113}}};
     Do("click \"Draw a street\"");
     for (const Vec3& point : std::span(ring).first(2)) Click(point);
@@ -269,8 +268,7 @@ TEST_F(Editing, ADragIsOneChangeAndANodeInTheHandIsNone) {
 }
 
 TEST_F(Editing, WhoTakesAChangeBackKeepsHisToolInHand) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 420);
+    Open("Mine/New", 420);
     Do("click \"Draw a street\"\npress Control Z");
     for (const Vec3& point : {Vec3(-100, 0, -60), Vec3(-100, 0, 60), Vec3(100, 0, 60), Vec3(100, 0, -60), Vec3(-100, 0, -60)})
         Click(point);

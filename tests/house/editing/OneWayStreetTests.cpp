@@ -4,8 +4,7 @@ namespace city {
 namespace {
 
 TEST_F(Editing, AOneWayStreetRunsOnAsTheNextOneWhicheverOfThemIsTurned) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     std::vector<RoadSegmentCreator*> streets;
     for (const Vec3& start : {Vec3(-100, 0, 0), Vec3(100, 0, -40)}) {
         Draw({start, {0, 0, 0}});
@@ -42,8 +41,7 @@ TEST_F(Editing, AOneWayStreetKeepsItsSpeedLimitWhenItIsTurned) {
 }
 
 TEST_F(Editing, OneWayStreetsThatMeetHeadOnAreNamedAndJoinOnceOneIsTurned) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 500);
+    Open("Mine/New", 500);
     for (const auto& [from, to] : {std::pair(-160, -60), {160, 60}, {-60, 60}}) Draw({{from, 0, 0}, {to, 0, 0}});
     const std::vector<RoadSegmentCreator*> streets = stage->FindAll<RoadSegmentCreator>();
     for (RoadSegmentCreator* street : streets) {
@@ -71,8 +69,7 @@ TEST_F(Editing, AJunctionThatIsPlacedOrTurnedLeadsOnAsTheStreetsDoThatItMeets) {
             EXPECT_EQ(arm->laneCount, end->laneCount) << arm->Name() << " when " << when;
         }
     };
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-160, 0, 0}, {-30, 0, 0}});
     Do("click \"One way\"\npress Escape\nclick \"Template\"\nclick \"Crossroad1\"\nclick \"Place\"");
     Click({10, 0, 0});
@@ -82,8 +79,7 @@ TEST_F(Editing, AJunctionThatIsPlacedOrTurnedLeadsOnAsTheStreetsDoThatItMeets) {
     Do("press T");
     expectArmsToLeadOn("turned");
 
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{0, 0, -120}, {0, 0, 120}});
     Do("press Escape\nclick \"Draw a street\"");
     Set("Lane count", "2");
@@ -102,8 +98,7 @@ TEST_F(Editing, AJunctionThatIsPlacedOrTurnedLeadsOnAsTheStreetsDoThatItMeets) {
 TEST_F(Editing, AJunctionOfAOneWayStreetIsBackOnceTheStreetAcrossIsDrawnAgain) {
     const Vec3 south(-24, 0, -60), west(-60, 0, 0), east(60, 0, 0);
     for (const auto& [oneWay, isReverted] : {std::pair(south, false), {south, true}, {west, false}, {east, false}}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{-40, 0, -100}, {40, 0, 100}});
         Draw({{-100, 0, 0}, {100, 0, 0}});
         Click(oneWay);
@@ -126,8 +121,7 @@ TEST_F(Editing, AJunctionOfAOneWayStreetIsBackOnceTheStreetAcrossIsDrawnAgain) {
 }
 
 TEST_F(Editing, AStreetBetweenTwoJunctionsIsOneWayAllAlongWhicheverNodeIsSwitched) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 480);
+    Open("Scenes/SmallCity", 480);
     const auto expectDirection = [&](const std::vector<TrafficNode*>& street, bool isOneWay, const char* when) {
         for (size_t i = 0; i < street.size(); ++i) {
             EXPECT_EQ(street[i]->isOneWay, isOneWay) << i << when;
@@ -169,8 +163,7 @@ TEST_F(Editing, ADrawnStreetThatIsTurnedAtOneOfItsNodesStaysJoined) {
 }
 
 TEST_F(Editing, AStreetBetweenTwoOthersIsRefusedWhereItsOwnJunctionsLieTooNear) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 500);
+    Open("Mine/New", 500);
     for (const float x : {22.0f, 0.0f}) Draw({{x, 0, -100}, {x, 0, 100}});
     Draw({{-160, 0, 0}, {-70, 0, 0}});
     Draw({{100, 0, 0}, {170, 0, 0}});

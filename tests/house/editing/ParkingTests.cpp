@@ -123,8 +123,7 @@ TEST_F(Editing, ABentStreetWithParkingPlacesJoinsTheCity) {
 }
 
 TEST_F(Editing, AStreetWithParkingPlacesLeadsEvenlyUpToAJunction) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-160, 0, 0}, {160, 0, 0}});
     Draw({{60, 0, 0}, {60, 0, 100}});
     Click({-25, 0, -2});
@@ -143,8 +142,7 @@ TEST_F(Editing, AStreetWithParkingPlacesLeadsEvenlyUpToAJunction) {
 }
 
 TEST_F(Editing, AJunctionIsRaisedRightBesideParkingPlacesAndALineSaysThatTheRoadIsSteep) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
+    Open("Mine/New", 300);
     Do("click \"Draw a street\"");
     Set("Lane count", "2");
     for (const float x : {-120.0f, 120.0f}) Click({x, 0, 0});
@@ -160,8 +158,7 @@ TEST_F(Editing, AJunctionIsRaisedRightBesideParkingPlacesAndALineSaysThatTheRoad
 
 TEST_F(Editing, ACarParkStaysWhenAStopBesideItIsRemoved) {
     for (const bool picksOther : {false, true}) {  // the two ends at a stop belong to different parts of the street
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{-150, 0, 0}, {180, 0, 0}});
         Click({60, 0, -2});
         Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\nwait 0.05\nclick \"Make a car park\"\npress Escape");
@@ -253,8 +250,7 @@ TEST_F(Editing, ACarParkFindsItsEntranceAgainAndGoesWithItsLastPlace) {
 }
 
 TEST_F(Editing, ASpeedLimitAlsoHoldsWhereLanesAreKept) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-120, 0, -40}, {-100, 0, 0}, {100, 0, 0}});
     Draw({{30, 0, -80}, {30, 0, 80}});
     Click({-75, 0, -2});
@@ -291,8 +287,7 @@ TEST_F(Editing, ARowOfPlacesSaysWhyItIsShorterThanWanted) {
 }
 
 TEST_F(Editing, AStreetWithParkingPlacesIsWholeAgainWithoutItsSideStreetWhichCanBeDrawnAgain) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-100, 0, 0}, {100, 0, 0}});
     Draw({{0, 0, 100}, {0, 0, 0}});
     for (const Vec3& lane : {Vec3(-40, 0, -2), Vec3(45, 0, -2)}) {
@@ -319,8 +314,7 @@ TEST_F(Editing, AStreetWithParkingPlacesIsWholeAgainWithoutItsSideStreetWhichCan
 TEST_F(Editing, AJunctionIsDraggedBesideAStreetWithADraftOfParkingPlaces) {
     for (const char* draft :
          {"click \"Park across here\"", "click \"Park across here\"\nclick \"Create the line\"\nclick \"Edit the line\""}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{-120, 0, 0}, {120, 0, 0}});
         Draw({{0, 0, -100}, {0, 0, 100}});
         Click({2, 0, 50});  // a lane
@@ -347,8 +341,7 @@ TEST_F(Editing, ACornerStaysWhereItIsWhenTheEndOfAStreetWithParkingPlacesIsDragg
 }
 
 TEST_F(Editing, ARingKeepsItsParkingPlacesWhenAStreetLeadsAwayFromWhereItsEndsMeet) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 520);
+    Open("Mine/New", 520);
     Do("click \"Draw a street\"");
     for (const Vec3& corner : {Vec3(-168, 0, -98), {168, 0, -98}, {0, 0, 154}, {-168, 0, -98}}) Click(corner);
     Do("press Escape\npress Escape");
@@ -361,8 +354,7 @@ TEST_F(Editing, ARingKeepsItsParkingPlacesWhenAStreetLeadsAwayFromWhereItsEndsMe
 }
 
 TEST_F(Editing, AJunctionInABendGoesBesideParkingPlaces) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-120, 0, -60}, {0, 0, 0}, {120, 0, -60}});
     Draw({{0, 0, -100}, {0, 0, 0}});
     Click({-60, 0, -32});  // a lane
@@ -373,8 +365,7 @@ TEST_F(Editing, AJunctionInABendGoesBesideParkingPlaces) {
 }
 
 TEST_F(Editing, AStreetTakesTheLaneWidthOfItsEndUnlessItHasParkingPlaces) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
+    Open("Mine/New", 300);
     Draw({{-100, 0, 0}, {100, 0, 0}});
     const RoadSegmentCreator& street = *stage->FindFirst<RoadSegmentCreator>();
     const auto widen = [&](const char* lanes, const char* divider) {
@@ -396,8 +387,7 @@ TEST_F(Editing, AStreetTakesTheLaneWidthOfItsEndUnlessItHasParkingPlaces) {
 }
 
 TEST_F(Editing, ALaneGoesWithItsStreetAlsoBesideParkingPlaces) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
+    Open("Mine/New", 300);
     Draw({{-100, 0, 0}, {100, 0, 0}});
     Click({30, 0, -2});
     Do("click \"Park across here\"\nclick \"Create the line\"\npress Escape\npress Escape");
@@ -408,8 +398,7 @@ TEST_F(Editing, ALaneGoesWithItsStreetAlsoBesideParkingPlaces) {
 }
 
 TEST_F(Editing, AStreetCanBeCrossedAgainOnceItsParkingPlacesAreGone) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-100, 0, -60}, {-60, 0, 20}, {100, 0, 20}});
     const std::vector<Vec3> line = Picked<RoadSegmentCreator>().drawnStreet.Line();
     const auto park = [&](const char* end) {
@@ -432,8 +421,7 @@ TEST_F(Editing, AStreetCanBeCrossedAgainOnceItsParkingPlacesAreGone) {
 }
 
 TEST_F(Editing, AStreetWithParkingPlacesFollowsItsJunctionOrHoldsIt) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-120, 0, 0}, {120, 0, 0}});
     Draw({{0, 0, -100}, {0, 0, 100}});
     Click({-95, 0, -2});
@@ -511,8 +499,7 @@ TEST_F(Editing, ParkingPlacesThatAreInTheWayAreRemovedByAClickFromFarAway) {
 }
 
 TEST_F(Editing, ADraftOfParkingPlacesStaysWhenADragIsRefused) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-120, 0, 0}, {120, 0, 0}});
     Draw({{0, 0, -100}, {0, 0, 100}});
     Click({-95, 0, -2});
@@ -526,8 +513,7 @@ TEST_F(Editing, ADraftOfParkingPlacesStaysWhenADragIsRefused) {
 }
 
 TEST_F(Editing, AStreetWithParkingPlacesIsAsItWasDrawnWhenItsJunctionIsBack) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 430);
+    Open("Mine/New", 430);
     Draw({{-120, 0, -95}, {120, 0, -95}, {120, 0, 95}, {-120, 0, 95}, {-120, 0, -95}});
     Draw({{-20, 0, -95}, {-20, 0, 95}});
     Do("press Escape");
@@ -549,8 +535,7 @@ TEST_F(Editing, AStreetWithParkingPlacesIsAsItWasDrawnWhenItsJunctionIsBack) {
 }
 
 TEST_F(Editing, ParkingPlacesThatADraggedStreetGotStayBesideIt) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 430);
+    Open("Mine/New", 430);
     Draw({{-120, 0, -90}, {120, 0, -90}, {120, 0, 90}, {-120, 0, 90}, {-120, 0, -90}});
     Draw({{-120, 0, 0}, {120, 0, 0}});
     Do("press Escape");
@@ -564,8 +549,7 @@ TEST_F(Editing, ParkingPlacesThatADraggedStreetGotStayBesideIt) {
 }
 
 TEST_F(Editing, LanesKeepAwayFromParkingPlacesWhenASideStreetGoes) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 430);
+    Open("Mine/New", 430);
     Draw({{-120, 0, -90}, {120, 0, -90}, {120, 0, 90}, {-120, 0, 90}, {-120, 0, -90}});
     Set("Lane count", "2");
     Do("press Escape");
@@ -580,8 +564,7 @@ TEST_F(Editing, LanesKeepAwayFromParkingPlacesWhenASideStreetGoes) {
 }
 
 TEST_F(Editing, ARingKeepsItsParkingPlacesWhenItsLastSideStreetGoes) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 430);
+    Open("Mine/New", 430);
     Draw({{-120, 0, -90}, {120, 0, -90}, {120, 0, 90}, {-120, 0, 90}, {-120, 0, -90}});
     Do("press Escape");
     Click({20, 0, 88});
@@ -603,8 +586,7 @@ TEST_F(Editing, LanesRunOnBetweenParkingPlacesAndAPieceWithOtherLanes) {
          {Case{"Divider width (m)", "4", {140, -120}, -17.5f, 2.5f}, Case{"Lane count", "3", {-120, 140}, -17.5f, 2.5f},
           Case{"Lane count", "3", {140, 12, -18}, -9.9f, 10.1f}}) {  // the other piece is too short to give them all
         SCOPED_TRACE(fmt::format("{}, from {} to {}", field, drawn.front(), drawn.back()));
-        Open("Mine/New");
-        Show({0, 0, 0}, 250);
+        Open("Mine/New", 250);
         std::vector<Vec3> line;
         for (const float x : drawn) line.emplace_back(x, 0, 0);
         Draw(line);
@@ -630,8 +612,7 @@ TEST_F(Editing, LanesRunOnBetweenParkingPlacesAndAPieceWithOtherLanes) {
 }
 
 TEST_F(Editing, AllLanesBesideParkingPlacesFollowTheEndOfTheirStreet) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 250);
+    Open("Mine/New", 250);
     Draw({{-120, 0, 0}, {120, 0, 0}});
     Set("Lane count", "2");
     Draw({{0, 0, -100}, {0, 0, 100}});
@@ -646,8 +627,7 @@ TEST_F(Editing, AllLanesBesideParkingPlacesFollowTheEndOfTheirStreet) {
 }
 
 TEST_F(Editing, AStreetWithParkingPlacesTakesStopsAndStreetsThatKeepClearOfThem) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 520);
+    Open("Mine/New", 520);
     Draw({{-200, 0, -60}, {-150, 0, 0}, {200, 0, 0}});
     for (const Vec3& lane : {Vec3(-40, 0, -2), Vec3(40, 0, 2)}) {
         Click(lane);

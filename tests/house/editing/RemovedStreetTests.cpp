@@ -10,8 +10,7 @@ TEST_F(Editing, ACrossingOfAOneWayStreetOrARailwayThatWasRemovedCanBeDrawnAgain)
     const TrafficGroupMask trams{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::Tram};
     for (const auto& [from, isRailway] : {std::pair(18.0f, false), {-18.0f, false}, {18.0f, true}, {-18.0f, true}}) {
         SCOPED_TRACE(fmt::format("from {}, railway {}", from, isRailway));
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{-100, 0, 0}, {100, 0, 0}});
         Do("press Escape\nclick \"Draw a street\"");
         for (const float z : {80.0f, -80.0f}) Click({0, 0, z});
@@ -33,8 +32,7 @@ TEST_F(Editing, ACrossingOfAOneWayStreetOrARailwayThatWasRemovedCanBeDrawnAgain)
 }
 
 TEST_F(Editing, ASlantedStreetIsDrawnBackToTheStreetFromWhichItsJunctionWasRemoved) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 520);
+    Open("Mine/New", 520);
     Draw({{-160, 0, 0}, {160, 0, 0}});
     Draw({{-60, 0, 0}, {0, 0, 80}});
     Click({-60, 0, 0});
@@ -53,8 +51,7 @@ TEST_F(Editing, ASlantedStreetIsDrawnBackToTheStreetFromWhichItsJunctionWasRemov
 }
 
 TEST_F(Editing, AStreetThatIsDeletedBetweenTwoStopsLeavesAGap) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-120, 0, 0}, {120, 0, 0}});
     for (const Vec3& place : {Vec3(-50, 0, 2), Vec3(50, 0, -2)}) {
         Click(place);
@@ -71,8 +68,7 @@ TEST_F(Editing, AStreetThatIsDeletedBetweenTwoStopsLeavesAGap) {
 }
 
 TEST_F(Editing, AStreetThatSegmentsGotByThemselvesStaysDeleted) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 400);
+    Open("Scenes/SmallCity", 400);
     Click({60, 0, 122});
     Do("press Delete");
     EXPECT_EQ(OpenEnds(), 2);
@@ -91,8 +87,7 @@ TEST_F(Editing, WhereAStreetIsDeletedOrTurnedNoOtherOneAppears) {
     const Vec3 alongX{60, 0, 0}, alongZ{0, 0, 60};
     for (const bool isTurned : {false, true}) {
         SCOPED_TRACE(isTurned);
-        Open("Scenes/SmallCity");
-        Show({0, 0, 0}, 480);
+        Open("Scenes/SmallCity", 480);
         Click({0, 0, 0});
         Do("press Delete\npress Escape\npress Escape");  // two of its four streets become one
         ASSERT_TRUE(hasStreetAt(alongX));
@@ -109,8 +104,7 @@ TEST_F(Editing, WhereAStreetIsDeletedOrTurnedNoOtherOneAppears) {
 }
 
 TEST_F(Editing, AfterAFullTurnAJunctionHasItsStreetsAndItsGapAgain) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 480);
+    Open("Scenes/SmallCity", 480);
     Click({60, 0, 2});
     Do("press Delete\npress Escape\npress Escape");
     Drag({124, 0, 0}, {132, 0, 0});
@@ -126,8 +120,7 @@ TEST_F(Editing, AfterAFullTurnAJunctionHasItsStreetsAndItsGapAgain) {
 }
 
 TEST_F(Editing, AfterAFullTurnOfTheirCrossingStreetsAreAsTheyWereDrawn) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 480);
+    Open("Mine/New", 480);
     Draw({{-100, 0, 0}, {100, 0, 0}});
     Draw({{-3, 0, -70}, {3, 0, 70}});
     const auto streets = [&] {
@@ -140,16 +133,14 @@ TEST_F(Editing, AfterAFullTurnOfTheirCrossingStreetsAreAsTheyWereDrawn) {
     Do("press Escape\npress Escape");
     Click({0, 0, 0});
     Do("press T\npress T\npress F5");
-    Open("Mine/New");
-    Show({0, 0, 0}, 480);
+    Open("Mine/New", 480);
     Click({0, 0, 0});
     Do("press T\npress T");
     ExpectAlike(streets(), before, 0.1f);
 }
 
 TEST_F(Editing, AfterAFullTurnAJunctionHasItsOneWayStreetsAndItsTramsAgain) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 480);
+    Open("Mine/New", 480);
     Draw({{-70, 0, -60}, {70, 0, -60}, {70, 0, 60}, {-70, 0, 60}, {-70, 0, -60}});
     Do("click \"One way\"");
     Draw({{0, 0, 60}, {0, 0, 120}, {-120, 0, 120}, {-120, 0, 0}, {-70, 0, 0}});
@@ -170,8 +161,7 @@ TEST_F(Editing, AfterAFullTurnAJunctionHasItsOneWayStreetsAndItsTramsAgain) {
 }
 
 TEST_F(Editing, EachLaneLeadsOnWithoutTheArmToWhichItLed) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     for (const Vec3& way : {Vec3(100, 0, 0), Vec3(0, 0, 80)}) {
         Do("press Escape\nclick \"Draw a street\"");
         Click(-way);
@@ -191,8 +181,7 @@ TEST_F(Editing, EachLaneLeadsOnWithoutTheArmToWhichItLed) {
 }
 
 TEST_F(Editing, AStreetThatIsDeletedBetweenTwoJunctionsCanBeDrawnBack) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-140, 0, 0}, {140, 0, 0}});
     for (const float x : {-60.0f, 60.0f}) Draw({{x, 0, 0}, {x, 0, 90}});
     const auto expectJunctionsOf = [&](size_t arms) {
@@ -214,8 +203,7 @@ TEST_F(Editing, AStreetThatIsDeletedBetweenTwoJunctionsCanBeDrawnBack) {
 }
 
 TEST_F(Editing, ASlantedStreetIsDrawnBackFromOneOfItsEndsToTheOther) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-160, 0, 0}, {160, 0, 0}});
     Draw({{-67, 0, -80}, {67, 0, 80}});
     Click({0, 0, 0});
@@ -231,8 +219,7 @@ TEST_F(Editing, ASlantedStreetIsDrawnBackFromOneOfItsEndsToTheOther) {
 }
 
 TEST_F(Editing, AStreetIsWholeAgainWithoutTheJunctionInItsBend) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-140, 0, -30}, {0, 0, -30}, {104, 0, 30}});
     Draw({{0, 0, -30}, {0, 0, -110}});
     Click({-2, 0, -30});
@@ -253,8 +240,7 @@ TEST_F(Editing, ACornerIsWholeAgainWithoutItsSideStreet) {
                  {"3", {-5, 0, -50}, {60, 0, -100}, /*HasPlaces=*/true}};
     for (const auto& [lanes, start, end, hasPlaces] : cases) {
         SCOPED_TRACE(fmt::format("{} lanes, from {}, {}", lanes, start.x, hasPlaces));
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{-140, 0, -50}, {20, 0, -50}, {20, 0, 110}});
         if (lanes != "1") Set("Lane count", lanes);
         const std::vector<Vec3> line = stage->FindFirst<RoadSegmentCreator>()->drawnStreet.Line();
@@ -273,8 +259,7 @@ TEST_F(Editing, ACornerIsWholeAgainWithoutItsSideStreet) {
 
 TEST_F(Editing, ACornerIsAsWideAgainWithoutItsSideStreetWhateverWasDraggedSince) {
     for (const Vec3& grabbed : {Vec3(20, 0, -50), Vec3(20, 0, 40)}) {  // the junction, and a street that ends there
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{-140, 0, -50}, {20, 0, -50}, {20, 0, 110}});
         const auto radius = [&] { return TightestRadius(stage->FindFirst<RoadSegmentCreator>()->drawnStreet.Line()); };
         const float before = radius();
@@ -300,8 +285,7 @@ TEST_F(Editing, ACornerOfARingIsWholeAgainWithoutItsSideStreet) {
                                            {triangle, {{84, 0, -70}, {48, 0, -145}}},
                                            {triangle, {{-107, 0, -62}, {-177, 0, -100}}}}) {
         SCOPED_TRACE(sideStreet.back().x);
-        Open("Mine/New");
-        Show({0, 0, 0}, 430);
+        Open("Mine/New", 430);
         Draw(ring);
         Set("Lane count", "2");
         std::vector<Vec3> line = stage->FindFirst<RoadSegmentCreator>()->drawnStreet.Line();
@@ -324,8 +308,7 @@ TEST_F(Editing, ABlockIsWholeAgainWithoutTheJunctionsAtItsCorners) {
                           {{-100, 0, -60}, {-150, 0, -100}}};
     for (const SideStreets& sides : {SideStreets{{{60, 0, 60}, {120, 0, 110}}}, {{{60, 0, 60}, {150, 0, 60}}}, all}) {
         SCOPED_TRACE(sides.front().second.x);
-        Open("Mine/New");
-        Show({0, 0, 0}, 450);
+        Open("Mine/New", 450);
         Draw({{-100, 0, -60}, {60, 0, -60}, {60, 0, 60}, {-100, 0, 60}, {-100, 0, -60}});
         for (const auto& [corner, end] : sides) Draw({corner, end});
         for (const auto& [corner, end] : sides) {
@@ -345,8 +328,7 @@ TEST_F(Editing, ABlockIsWholeAgainWithoutTheJunctionsAtItsCorners) {
 }
 
 TEST_F(Editing, ABlockStaysWholeWhenAStreetLeadsFromItsJunctionAcrossIt) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 450);
+    Open("Mine/New", 450);
     Draw({{-120, 0, -75}, {100, 0, -75}, {100, 0, 75}, {-120, 0, 75}, {-120, 0, -75}});
     for (const Vec3& end : {Vec3(140, 0, 110), Vec3(0, 0, -75)}) Draw({{100, 0, 75}, end});
     EXPECT_EQ(OpenEnds(), 1);
@@ -363,8 +345,7 @@ TEST_F(Editing, WithoutItsSideStreetAStreetOrARingIsAsItWasBefore) {
     };
     for (const bool isRing : {false, true}) {
         SCOPED_TRACE(isRing);
-        Open("Mine/New");
-        Show({0, 0, 0}, 300);
+        Open("Mine/New", 300);
         Do("click \"Draw a street\"");
         if (isRing) {
             for (int i = 0; i <= 12; ++i) Click(AngleAxis(30.0f * static_cast<float>(i % 12), Up) * Vec3(0, 0, 45));
@@ -394,8 +375,7 @@ TEST_F(Editing, WithoutItsSideStreetAStreetOrARingIsAsItWasBefore) {
 
 TEST_F(Editing, EachHalfOfAStreetKeepsItsSpeedLimitWithoutWhatCutIt) {
     for (const bool isStop : {false, true}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{-110, 0, 0}, {110, 0, 0}});
         if (!isStop) Draw({{0, 0, 0}, {0, 0, 80}});
         Do("press Escape\npress Escape");
@@ -420,8 +400,7 @@ TEST_F(Editing, EachHalfOfAStreetKeepsItsSpeedLimitWithoutWhatCutIt) {
 TEST_F(Editing, WhatJoinsTwoHalvesIsAsClosedAndAsSlowAsEitherOfThem) {
     const TrafficGroupMask buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport}, all;
     for (const TrafficGroupMask& maskOfOther : {buses, all}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{-110, 0, 0}, {110, 0, 0}});
         Draw({{0, 0, 90}, {0, 0, -90}});
         const auto laneAt = [&](const Vec3& place) -> Path& {
@@ -449,8 +428,7 @@ TEST_F(Editing, WhatJoinsTwoHalvesIsAsClosedAndAsSlowAsEitherOfThem) {
 
 TEST_F(Editing, EachHalfHasItsOwnRulesAgainOnceTheirCrossingIsBack) {
     for (const bool isPlaced : {false, true}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{-110, 0, 0}, {110, 0, 0}});
         Draw({{0, 0, 90}, {0, 0, -90}});
         Do("press Escape\npress Escape");
@@ -482,8 +460,7 @@ TEST_F(Editing, EachHalfHasItsOwnRulesAgainOnceTheirCrossingIsBack) {
 TEST_F(Editing, AShortEndGoesWithTheArmOrTheJunctionThatItBeganAt) {
     for (const bool isWholeJunction : {false, true}) {
         SCOPED_TRACE(isWholeJunction);
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{-100, 0, 0}, {100, 0, 0}});
         Draw({{0, 0, -28}, {0, 0, 100}});
         ASSERT_EQ(stage->FindAll<RoadSegment>().size(), 5u);
@@ -504,8 +481,7 @@ TEST_F(Editing, AStreetStaysWholeWithoutTheJunctionNearItsEnd) {
     const std::pair<Line, Line> cases[] = {{{{-100, 0, 0}, {30, 0, 0}}, {{0, 0, 0}, {0, 0, 80}}},
                                            {{{-32, 0, 0}, {32, 0, 0}}, {{0, 0, -32}, {0, 0, 32}}}};
     for (const auto& [street, other] : cases) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw(street);
         Draw(other);
         Click({0, 0, 0});
@@ -531,8 +507,7 @@ TEST_F(Editing, AJunctionIsBackWhenItsStreetIsDrawnAcrossAgain) {
         std::optional<float> Clicked;  // metres from the junction, on the street; none: its two ends
     };
     for (const auto& [divider, clicked] : {Case{"0", {}}, {"0", 50}, {"3", {}}, {"3", 50}}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 300);
+        Open("Mine/New", 300);
         for (const Vec3& way : {Vec3(100, 0, 0), Vec3(0, 0, 80)}) {
             Do("press Escape\nclick \"Draw a street\"");
             Click(-way);

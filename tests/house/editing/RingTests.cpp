@@ -24,8 +24,7 @@ TEST_F(Editing, ARingBecomesARoundaboutByOneSwitch) {
 
 TEST_F(Editing, ALargeRingIsClosedFromFarAway) {
     for (const char* kind : {"", "click \"One way\""}) {
-        Open("Mine/New");
-        Show({}, 1500);
+        Open("Mine/New", 1500);
         Do("click \"Draw a street\"");
         Do(kind);
         for (const Vec3& corner : {Vec3(-400, 0, -300), {-400, 0, 300}, {400, 0, 300}, {400, 0, -300}, {-400, 0, -300}})
@@ -35,8 +34,7 @@ TEST_F(Editing, ALargeRingIsClosedFromFarAway) {
 }
 
 TEST_F(Editing, ARingStaysWhenThePieceThatClosesItIsDragged) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 520);
+    Open("Mine/New", 520);
     Do("click \"Draw a street\"");
     for (const Vec3& corner : {Vec3(-100, 0, -60), Vec3(100, 0, -60), Vec3(100, 0, 60), Vec3(-100, 0, 60), Vec3(-100, 0, -60)})
         Click(corner);
@@ -50,8 +48,7 @@ TEST_F(Editing, ARingStaysWhenThePieceThatClosesItIsDragged) {
 
 TEST_F(Editing, ARingStaysClosedWhenAnEndIsDraggedPastTheNextStreet) {
     for (int node = 0; node < 4; ++node) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Do("click \"Draw a street\"");
         for (const Vec3& corner : {Vec3(-90, 0, -60), Vec3(90, 0, -60), Vec3(90, 0, 60), Vec3(-90, 0, 60), Vec3(-90, 0, -60)})
             Click(corner);
@@ -67,8 +64,7 @@ TEST_F(Editing, ARingStaysClosedWhenAnEndIsDraggedPastTheNextStreet) {
 TEST_F(Editing, ARingBendsEvenlyWhereverItIsDraggedAside) {
     for (int node = 0; node < 5; ++node) {
         SCOPED_TRACE(node);
-        Open("Mine/New");
-        Show({0, 0, 0}, 450);
+        Open("Mine/New", 450);
         Draw({{-90, 0, -90}, {90, 0, -90}, {90, 0, 90}, {-90, 0, 90}, {-90, 0, -90}});
         Do("press Escape");
         const auto lengthOf = [](const RoadSegmentCreator* street) {
@@ -89,8 +85,7 @@ TEST_F(Editing, ARingBendsEvenlyWhereverItIsDraggedAside) {
 TEST_F(Editing, ARingIsAsItWasDrawnOnceItIsDraggedBack) {
     for (const Vec3 aside : {Vec3(-25, 0, 25), {-25, 0, 20}, {0, 0, 25}}) {
         SCOPED_TRACE(fmt::format("{}, {}", aside.x, aside.z));
-        Open("Mine/New");
-        Show({0, 0, 0}, 450);
+        Open("Mine/New", 450);
         Draw({{-105, 0, -80}, {105, 0, -80}, {105, 0, 80}, {-105, 0, 80}, {-105, 0, -80}});
         Do("press Escape");
         std::vector<Vec3> line = stage->FindFirst<RoadSegmentCreator>()->drawnStreet.Line();
@@ -111,8 +106,7 @@ TEST_F(Editing, ARingIsRaisedAsAWhole) {
     using Streets = std::vector<std::vector<Vec3>>;
     for (const Streets& ring : {Streets{round}, Streets{half, otherHalf}}) {
         SCOPED_TRACE(ring.size());
-        Open("Mine/New");
-        Show({0, 0, 0}, 450);
+        Open("Mine/New", 450);
         for (const std::vector<Vec3>& street : ring) Draw(street);
         Do("press Escape");
         Click({60, 0, -80});
@@ -139,16 +133,14 @@ TEST_F(Editing, ARingIsRaisedAsAWhole) {
 }
 
 TEST_F(Editing, AStreetCrossesASmallRingWhereItWasClosed) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
+    Open("Mine/New", 300);
     Draw({{-60, 0, -40}, {60, 0, -40}, {60, 0, 40}, {-60, 0, 40}, {-60, 0, -40}});
     Draw({{-8, 0, -90}, {-8, 0, 0}});
     EXPECT_FALSE(view->Pen().IsDrawing());
 }
 
 TEST_F(Editing, ARingWithAStopTakesSideStreetsWhereItWasClosed) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 450);
+    Open("Mine/New", 450);
     Draw({{-105, 0, -80}, {105, 0, -80}, {105, 0, 80}, {-105, 0, 80}, {-105, 0, -80}});
     const Vec3 seam = PlaceOf(*stage->FindAll<TrafficNode>().front());
     Do("press Escape");
@@ -169,8 +161,7 @@ TEST_F(Editing, ARingWithAStopTakesSideStreetsWhereItWasClosed) {
 }
 
 TEST_F(Editing, ARoundaboutStaysClosedWhenAStreetJoinsItAndItsJunctionIsTurned) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
+    Open("Mine/New", 300);
     Do("click \"Draw a street\"");
     for (int i = 0; i <= 10; ++i) Click(AngleAxis(36.0f * static_cast<float>(i % 10), Up) * Vec3(0, 0, 45));
     Do("click \"One way\"\npress Escape\nclick \"Draw a street\"");
@@ -200,8 +191,7 @@ TEST_F(Editing, ARoundaboutTakesItsStreetsOnAllSidesInAnyOrder) {
         }
     };
     for (const bool ringFirst : {true, false}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 300);
+        Open("Mine/New", 300);
         if (ringFirst) drawRing();
         drawSides(ringFirst ? 40 : 30);
         if (!ringFirst) drawRing();
@@ -213,8 +203,7 @@ TEST_F(Editing, ARoundaboutTakesItsStreetsOnAllSidesInAnyOrder) {
 }
 
 TEST_F(Editing, AWayThatTurnsBackIntoALoopIsKnown) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 520);
+    Open("Mine/New", 520);
     Draw({{-20, 0, 0}, {160, 0, 0}});
     Draw({{20, 0, -100}, {20, 0, 100}, {-100, 0, 100}, {-100, 0, 0}, {-20, 0, 0}});
     std::vector<std::pair<Vec3, Vec3>> ways;
@@ -228,8 +217,7 @@ TEST_F(Editing, AWayThatTurnsBackIntoALoopIsKnown) {
 }
 
 TEST_F(Editing, ARingThatBeginsOnAStreetIsClosedToo) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
+    Open("Mine/New", 300);
     Do("click \"Draw a street\"");
     for (const float x : {-100.0f, 100.0f}) Click({x, 0, 0});
     Do("press Return\npress Escape\nclick \"Draw a street\"");
@@ -261,8 +249,7 @@ TEST_F(Editing, AnyRingAtTheEndOfAStreetBecomesARoundaboutAgainstTheClock) {
     } cases[] = {{8, {28, 0, 28}}, {12, {60, 0, 30}}, {40, {45, 0, 45}}};
     for (const auto& [corners, half] : cases) {
         SCOPED_TRACE(corners);
-        Open("Mine/New");
-        Show({0, 0, 0}, 300);
+        Open("Mine/New", 300);
         Do("click \"Draw a street\"");
         for (const float way : {80.0f, 0.0f}) Click({0, 0, -half.z - way});
         Do("press Return\npress Escape\nclick \"Draw a street\"");
@@ -283,8 +270,7 @@ TEST_F(Editing, StreetsThatAreLedOnToARingMakeARoundaboutToo) {
     } cases[] = {{2, 30}, {2, -30}, {3, -30}};
     for (const auto& [streets, step] : cases) {
         SCOPED_TRACE(fmt::format("{} {}", streets, step));
-        Open("Mine/New");
-        Show({0, 0, 0}, 300);
+        Open("Mine/New", 300);
         const auto click = [&](int point) { Click(AngleAxis(step * static_cast<float>(point), Up) * Vec3(0, 0, 45)); };
         for (int i = 0; i < streets; ++i) {
             Do("click \"Draw a street\"");
@@ -304,8 +290,7 @@ TEST_F(Editing, StreetsThatAreLedOnToARingMakeARoundaboutToo) {
 }
 
 TEST_F(Editing, ARingThatTouchesAnotherOneIsNotClosed) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 360);
+    Open("Mine/New", 360);
     for (const float side : {-1.0f, 1.0f}) {
         Do("press Escape\nclick \"Draw a street\"");
         for (int i = 0; i <= 12; ++i)
@@ -316,16 +301,14 @@ TEST_F(Editing, ARingThatTouchesAnotherOneIsNotClosed) {
 }
 
 TEST_F(Editing, AStreetThatLeadsBackOverItselfIsNoRing) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{0, 0, 0}, {80, 0, 0}, {-80, 0, 0}, {80, 0, 0}, {0, 0, 0}});
     EXPECT_TRUE(view->Pen().HasStreet());
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1u);
 }
 
 TEST_F(Editing, OnARoundaboutNobodyWaitsForLightsOrPeople) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
+    Open("Mine/New", 300);
     Do("click \"Draw a street\"");
     for (int i = 0; i <= 12; ++i) Click(AngleAxis(30.0f * static_cast<float>(i % 12), Up) * Vec3(0, 0, 40));
     Do("click \"One way\"\npress Escape");

@@ -69,20 +69,17 @@ TEST_F(Editing, AJunctionSpringsBackWhereItsStreetWouldFoldBeforeAStop) {
         EXPECT_TRUE(log.Lines().empty()) << "there is room for that";
         EXPECT_GT(Picked<RoadSegmentCreator>().Owner().Position().z, 4);
     };
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 300);
+    Open("Scenes/SmallCity", 300);
     expectBack({-40, 0, 2}, {-12, 0, -25});
 
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
+    Open("Mine/New", 300);
     Draw({{-120, 0, 0}, {120, 0, 0}});
     Draw({{0, 0, -100}, {0, 0, 100}});
     expectBack({-45, 0, 2}, {-15, 0, -25});
 }
 
 TEST_F(Editing, AJunctionThatIsDraggedOntoAStopSpringsBack) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
+    Open("Mine/New", 300);
     Draw({{-120, 0, 0}, {120, 0, 0}});
     Draw({{0, 0, -100}, {0, 0, 100}});
     Click({-45, 0, 2});
@@ -121,8 +118,7 @@ TEST_F(Editing, ALineKeepsItsStreetsWhenOthersAreLaid) {
 
 // A ring with two lanes each way, and a street across it.
 static void DrawWideStreets(Editing& test) {
-    test.Open("Mine/New");
-    test.Show({0, 0, 0}, 480);
+    test.Open("Mine/New", 480);
     for (const std::vector<Vec3>& street :
          {std::vector<Vec3>{{-120, 0, -80}, {120, 0, -80}, {120, 0, 80}, {-120, 0, 80}, {-120, 0, -80}},
           {{0, 0, -80}, {0, 0, 80}}}) {
@@ -167,8 +163,7 @@ TEST_F(Editing, ALineHaltsInTheLaneAtTheKerbOrSaysWhichStopItPasses) {
 }
 
 TEST_F(Editing, ALineThatGoesAnotherWayIsShownAsAWhole) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 420);
+    Open("Scenes/SmallCity", 420);
     LayLineFrom({-67, 0, -2});
     Click({-60, 0, -2});
     Do("press Delete\nclick \"Show it\"");
@@ -180,8 +175,7 @@ TEST_F(Editing, ALineThatGoesAnotherWayIsShownAsAWhole) {
 }
 
 TEST_F(Editing, StopsStayWhenTheStreetBetweenThemGetsMoreLanes) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-120, 0, 0}, {120, 0, 0}});
     for (const float x : {-30.0f, 30.0f}) {
         Click({x, 0, x < 0 ? -2 : 2});
@@ -197,8 +191,7 @@ TEST_F(Editing, StopsStayWhenTheStreetBetweenThemGetsMoreLanes) {
 }
 
 TEST_F(Editing, ALineIsLedThroughAnotherStreetWithoutAWarning) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 300);
+    Open("Scenes/SmallCity", 300);
     Click({60, 0, -122});
     Do("click \"Add a stop here\"\npress Escape\npress Escape");
     Click({-60, 0, 122});
@@ -210,8 +203,7 @@ TEST_F(Editing, ALineIsLedThroughAnotherStreetWithoutAWarning) {
 }
 
 TEST_F(Editing, ALineGoesWhereItsJunctionIsDragged) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 420);
+    Open("Scenes/SmallCity", 420);
     LayLineFrom({-67, 0, -2});
     const auto line = [&] { return stage->FindFirst<TrafficPublicRoute>(); };
     const float metres = line()->Length();
@@ -229,8 +221,7 @@ TEST_F(Editing, ALineGoesWhereItsJunctionIsDragged) {
 
 // It turns at the junction behind its stop.
 static TrafficPublicRoute& LayLineRoundCornerFromStop(Editing& test) {
-    test.Open("Scenes/SmallCity");
-    test.Show({0, 0, 0}, 420);
+    test.Open("Scenes/SmallCity", 420);
     test.Click({-62, 0, -2});
     test.Do("click \"Add a stop here\"\npress Escape\npress Escape");
     test.Click({-126, 0, 62});
@@ -250,8 +241,7 @@ TEST_F(Editing, ALineKeepsItsWayWhenTheJunctionBehindAStopIsDragged) {
 }
 
 TEST_F(Editing, ALineKeepsItsWayWhenAJunctionIsDraggedOverThePlaceThatWasClicked) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 420);
+    Open("Scenes/SmallCity", 420);
     Click({-126, 0, 62});
     Do("click \"Line from here\"");
     Click({2, 0, 20});  // behind the junction at which it turns left
@@ -265,8 +255,7 @@ TEST_F(Editing, ALineKeepsItsWayWhenAJunctionIsDraggedOverThePlaceThatWasClicked
 }
 
 TEST_F(Editing, ALineStaysInItsStreetsAndOffARailway) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 420);
+    Open("Mine/New", 420);
     Draw({{-100, 0, -40}, {-100, 0, 40}, {100, 0, 40}, {100, 0, -40}, {-100, 0, -40}});
     LayLineFrom({50, 0, 42});
     const auto& line = *stage->FindFirst<TrafficPublicRoute>();
@@ -294,8 +283,7 @@ TEST_F(Editing, ALineStaysInItsStreetsAndOffARailway) {
 }
 
 TEST_F(Editing, ALineGoesRoundAStreetThatIsGoneAndComesBackWithIt) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 420);
+    Open("Scenes/SmallCity", 420);
     LayLineFrom({-67, 0, -2});
     const auto line = [&] { return stage->FindFirst<TrafficPublicRoute>(); };
     const float metres = line()->Length();
@@ -312,8 +300,7 @@ TEST_F(Editing, ALineGoesRoundAStreetThatIsGoneAndComesBackWithIt) {
 }
 
 TEST_F(Editing, ALineGoesNoOtherWayOverAJunctionThatIsPutIntoItsStreet) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 420);
+    Open("Scenes/SmallCity", 420);
     Click({0, 0, 0});
     Do("press Delete\npress Escape");
     LayLineFrom({-67, 0, -2});
@@ -324,8 +311,7 @@ TEST_F(Editing, ALineGoesNoOtherWayOverAJunctionThatIsPutIntoItsStreet) {
 }
 
 TEST_F(Editing, EachStepBackShowsAlsoWhereALineGoesRound) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 420);
+    Open("Mine/New", 420);
     Draw({{-80, 0, -80}, {80, 0, -80}, {80, 0, 80}, {-80, 0, 80}, {-80, 0, -80}});
     Draw({{-80, 0, 0}, {80, 0, 0}});
     Draw({{0, 0, -80}, {0, 0, 80}});
@@ -340,8 +326,7 @@ TEST_F(Editing, EachStepBackShowsAlsoWhereALineGoesRound) {
 }
 
 TEST_F(Editing, ALineThatGoesRoundServesTheStopsThatAreLeft) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 420);
+    Open("Scenes/SmallCity", 420);
     LayLineFrom({-67, 0, -2});
     Click({-2, 0, -62});
     Do("click \"Add a stop here\"\nsee \"1 stop\"");
@@ -350,8 +335,7 @@ TEST_F(Editing, ALineThatGoesRoundServesTheStopsThatAreLeft) {
 }
 
 TEST_F(Editing, ALineRunsAgainOnceAnotherStreetClosesItsRing) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 420);
+    Open("Mine/New", 420);
     Draw({{-60, 0, -60}, {-60, 0, 60}, {60, 0, 60}, {60, 0, -60}, {-60, 0, -60}});
     for (const float end : {110.0f, -110.0f}) Draw({{0, 0, std::copysign(60.0f, end)}, {0, 0, end}});
     LayLineFrom({-62, 0, 20});
@@ -411,8 +395,7 @@ TEST_F(Editing, ALineThatGotNoStreetIsNamedWhenTheSceneIsSaved) {
 }
 
 TEST_F(Editing, ALineThatIsGivenUpIsAsItWas) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 420);
+    Open("Mine/New", 420);
     Draw({{-80, 0, -80}, {80, 0, -80}, {80, 0, 80}, {-80, 0, 80}, {-80, 0, -80}});
     Draw({{-80, 0, 0}, {80, 0, 0}});
     Draw({{0, 0, 80}, {0, 0, 170}});
@@ -486,8 +469,7 @@ TEST_F(Editing, ALineHasRailsWhileItsVehicleNeedsThem) {
 }
 
 TEST_F(Editing, RailsLieOnlyWhereATramRunsOnceItGoesRound) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 420);
+    Open("Mine/New", 420);
     Draw({{-80, 0, -80}, {80, 0, -80}, {80, 0, 80}, {-80, 0, 80}, {-80, 0, -80}});
     Draw({{-80, 0, 0}, {80, 0, 0}});
     Draw({{0, 0, -80}, {0, 0, 80}});
@@ -548,8 +530,7 @@ TEST_F(Editing, BusesAppearInViewOnlyOnALineThatOneSeesAsAWhole) {
 }
 
 TEST_F(Editing, OneStepBackTakesAStreetAwayThatWasLaidOverTheBeginningOfALine) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 420);
+    Open("Mine/New", 420);
     Draw({{-80, 0, -80}, {80, 0, -80}, {80, 0, 80}, {-80, 0, 80}, {-80, 0, -80}});
     LayLineFrom({0, 0, 82});
     const size_t before = stage->FindAll<RoadSegment>().size();
@@ -583,8 +564,7 @@ const std::string CloseToCars =
 
 // A ring in a new scene, with a line of trains.
 RoadSegmentCreator& DrawRailway(Editing& view) {
-    view.Open("Mine/New");
-    view.Show({}, 400);
+    view.Open("Mine/New", 400);
     view.Draw({{-90, 0, -60}, {90, 0, -60}, {90, 0, 60}, {-90, 0, 60}, {-90, 0, -60}});
     auto& ring = view.Picked<RoadSegmentCreator>();
     view.Do("click \"One way\"\nwait 0.1\npress Escape\npress Escape");
@@ -655,8 +635,7 @@ TEST_F(Editing, ALaneThatARailwayGetsLaterIsATrackToo) {
 }
 
 TEST_F(Editing, BothPiecesOfAStreetAndWhatLiesBetweenAreClosedToCars) {
-    Open("Mine/New");
-    Show({}, 300);
+    Open("Mine/New", 300);
     Draw({{-90, 0, 0}, {90, 0, 0}});
     Do("click \"One way\"\nwait 0.1\npress Escape\npress Escape");
     Click({15, 0, 0});
@@ -670,8 +649,7 @@ TEST_F(Editing, BothPiecesOfAStreetAndWhatLiesBetweenAreClosedToCars) {
 }
 
 TEST_F(Editing, AStopMovesAlongItsStreetAndLeavesItWhole) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Do("click \"Draw a street\"");
     for (const Vec2 corner : {Vec2(-120, -80), {120, -80}, {120, 80}, {-120, 80}, {-120, -80}}) Click({corner.x, 0, corner.y});
     Click({60, 0, -82});
@@ -703,8 +681,7 @@ TEST_F(Editing, AStopMovesAlongItsStreetAndLeavesItWhole) {
 }
 
 TEST_F(Editing, ABendStaysAsItIsWhenAStopIsDraggedThroughIt) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-160, 0, 60}, {-60, 0, 60}, {-130, 0, -40}, {60, 0, -40}});
     Do("press Escape");
     const auto line = [&] { return stage->FindFirst<RoadSegmentCreator>()->drawnStreet.Line(); };
@@ -750,8 +727,7 @@ TEST_F(Editing, StopsLieOppositeEachOther) {
 }
 
 TEST_F(Editing, OtherStopsStayWhenOneOrASideStreetIsRemoved) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-110, 0, 0}, {110, 0, 0}});
     Draw({{0, 0, 0}, {0, 0, 80}});
     for (const float x : {-80.0f, -40.0f, 40.0f}) {
@@ -798,8 +774,7 @@ TEST_F(Editing, AStopMovesAlongAStraightStreetBetweenJunctions) {
 
 TEST_F(Editing, AStopFitsAnywhereOnTheStraightSideOfARing) {
     for (const float x : {-100.0f, -88.0f, -78.0f, -70.0f, -60.0f}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{-130, 0, -75}, {130, 0, -75}, {130, 0, 75}, {-130, 0, 75}, {-130, 0, -75}});
         Show({x, 0, -75}, 100);
         Click({x, 0, -77});

@@ -6,8 +6,7 @@ namespace city {
 namespace {
 
 TEST_F(Editing, AWarningLeadsToThePlaceThatItNames) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-100, 0, 0}, {0, 0, 0}, {20, 0, 0}, {20, 0, 6}, {-60, 0, 60}});
     Do("see \"bends too sharply\"\nclick \"Show it\"");
     const Vec3 bend = Picked<RoadSegmentCreator>().drawnStreet.FindSharpBends().front();
@@ -15,8 +14,7 @@ TEST_F(Editing, AWarningLeadsToThePlaceThatItNames) {
 }
 
 TEST_F(Editing, ASharpBendIsWideOnceItsStreetWasLedOnAndIsRoundedAgain) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
+    Open("Mine/New", 300);
     Do("click \"Draw a street\"");
     Set("Lane count", "3");
     for (const Vec3& point : {Vec3(-80, 0, 40), {60, 0, 40}, {60, 0, -30}, {44, 0, -30}}) Click(point);
@@ -28,8 +26,7 @@ TEST_F(Editing, ASharpBendIsWideOnceItsStreetWasLedOnAndIsRoundedAgain) {
 
 TEST_F(Editing, AStreetThatTurnsRightBehindItsJunctionLeavesItStraightOnceItIsRounded) {
     for (const float aside : {12.0f, 25.0f}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 300);
+        Open("Mine/New", 300);
         Draw({{-110, 0, 0}, {110, 0, 0}});
         Draw({{0, 0, -100}, {0, 0, 100}});
         Click({40, 0, 2});
@@ -49,8 +46,7 @@ TEST_F(Editing, AStreetThatTurnsRightBehindItsJunctionLeavesItStraightOnceItIsRo
 
 TEST_F(Editing, StreetsDoNotMeetAtAFlatAngleAndOneThatIsMadeIsNamed) {
     for (const float z : {35.0f, 75.0f}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 520);
+        Open("Mine/New", 520);
         log.Clear();
         Draw({{-160, 0, 0}, {160, 0, 0}});
         Draw({{-150, 0, -z}, {150, 0, z}});
@@ -66,16 +62,14 @@ TEST_F(Editing, StreetsDoNotMeetAtAFlatAngleAndOneThatIsMadeIsNamed) {
 
 TEST_F(Editing, AnOpenEndThatIsDraggedIntoAnotherStreetIsNamed) {
     for (const Vec3& place : {Vec3(90, 0, 2), Vec3(90, 0, 0), Vec3(90, 0, -4), Vec3(-60, 0, 60)}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 520);
+        Open("Mine/New", 520);
         Draw({{-160, 0, 0}, {160, 0, 0}});
         for (const float x : {-60.0f, 20.0f}) Draw({{x, 0, 0}, {x, 0, 60}});
         const size_t lines = log.Lines().size();
         Drag({20, 0, 60}, place);
         EXPECT_GT(log.Lines().size(), lines) << place.x << ", " << place.z;
     }
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 480);
+    Open("Scenes/SmallCity", 480);
     Draw({{-60, 0, 0}, {-60, 0, -80}});
     Drag({-60, 0, -80}, {-60, 0, -117});
     EXPECT_TRUE(log.Contains("lies too close to another street at -60, -122")) << "on its pavement";
@@ -96,8 +90,7 @@ TEST_F(Editing, AFaultIsToldWhenItIsMadeAndAgainWhenTheSceneIsSaved) {
 }
 
 TEST_F(Editing, WhatCarsCannotReachOrLeaveIsNamed) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-50, 0, -100}, {-50, 0, 100}});
     Draw({{-50, 0, 0}, {100, 0, 0}});
     Do("click \"One way\"");
@@ -125,8 +118,7 @@ TEST_F(Editing, WhatCarsCannotReachOrLeaveIsNamed) {
 }
 
 TEST_F(Editing, LanesMergeBetweenNearJunctionsOrALineSaysWhatMendsThem) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
+    Open("Mine/New", 300);
     Draw({{-100, 0, 0}, {100, 0, 0}});
     for (const float x : {0.0f, -48.0f}) Draw({{x, 0, -60}, {x, 0, 60}});
     Click({-24, 0, 0});
@@ -140,8 +132,7 @@ TEST_F(Editing, LanesMergeBetweenNearJunctionsOrALineSaysWhatMendsThem) {
 }
 
 TEST_F(Editing, AJunctionFromWhichNoStreetLeadsOnIsNamed) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
+    Open("Mine/New", 300);
     for (const Vec3& end : {Vec3(100, 0, 0), Vec3(0, 0, 100)}) {
         Do("click \"Draw a street\"");
         Click(end.x > 0 ? -end : Vec3(0));
@@ -154,8 +145,7 @@ TEST_F(Editing, AJunctionFromWhichNoStreetLeadsOnIsNamed) {
 }
 
 TEST_F(Editing, AOneWayStreetBetweenTwoCornersCanOpenBothWays) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-100, 0, -100}, {-100, 0, 80}, {100, 0, 80}, {100, 0, -100}, {-100, 0, -100}});
     Do("press Escape\nclick \"Draw a street\"\nclick \"One way\"");
     Click({-100, 0, 0});
@@ -225,8 +215,7 @@ TEST_F(Editing, WhatWasBegunAndLeadsNowhereIsNamedWhenTheSceneIsSaved) {
 
 TEST_F(Editing, AJunctionWithoutStreetsIsNamedWithWhatBringsOne) {
     for (const bool isBeside : {false, true}) {
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
+        Open("Mine/New", 400);
         Draw({{-150, 0, 0}, {isBeside ? 150.0f : -20.0f, 0, 0}});
         const Vec3 place = isBeside ? Vec3(0, 0, 40) : Vec3(30, 0, 0);
         Do("press Escape\nclick \"Place\"");
@@ -243,8 +232,7 @@ TEST_F(Editing, AJunctionWithoutStreetsIsNamedWithWhatBringsOne) {
 }
 
 TEST_F(Editing, StreetsThatWereDraggedAcrossEachOtherGetAJunctionAsTheLineSays) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
+    Open("Mine/New", 400);
     Draw({{-120, 0, 0}, {120, 0, 0}});
     Draw({{0, 0, -100}, {0, 0, -40}});
     Drag({0, 0, -40}, {0, 0, 60});
@@ -302,8 +290,7 @@ TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {
 }
 
 TEST_F(Editing, OfWhatIsRefusedOnlyTheReasonIsSaid) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 420);
+    Open("Scenes/SmallCity", 420);
     LayLineFrom({-67, 0, -2});
     log.Clear();
     Drag({0, 0, 0}, {0, 0, 100});
@@ -372,8 +359,7 @@ TEST_F(Editing, ALightThatIsNeverGreenIsNamedAtOnce) {
 }
 
 TEST_F(Editing, WhatStandsInALaneAfterAChangeOfStreetsIsNamed) {
-    Open("Mine/Town");
-    Show({0, 0, 0}, 300);
+    Open("Mine/Town", 300);
     Draw({{-100, 0, 0}, {100, 0, 0}});
     Do("press Escape\nclick \"Template\"\nclick \"Props/Bench\"\nclick \"Place\"");
     Click({40, 0, 40});
