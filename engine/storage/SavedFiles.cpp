@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <map>
 #include <memory>
+#include <stdexcept>
 #include <system_error>
 #include <thread>
 
@@ -71,5 +72,10 @@ bool Save(std::string_view name, std::string_view bytes) {
 }
 
 bool IsGuest() { return hold->IsGuest; }
+
+void ClaimForServer() {
+    Claim();
+    if (IsGuest()) throw std::runtime_error("Each server needs a data folder of its own: name one with --data");
+}
 
 }  // namespace engine::SavedFiles

@@ -16,4 +16,6 @@ bool Save(std::string_view name, std::string_view bytes);
 void Claim();
 bool IsGuest();  // since its claim
 
+void ClaimForServer();  // throws when it would be a guest: its players' things are kept, or it doesn't start
+
 }  // namespace engine::SavedFiles

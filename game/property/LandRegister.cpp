@@ -115,7 +115,7 @@ void LandRegister::NoticePayments() {
 
 void LandRegister::ReadOnce() {
     if (hasRead_) return;
-    SavedFiles::Claim();                                              // each save replaces the whole file
+    SavedFiles::ClaimForServer();                                     // each save replaces the whole file
     const std::string text = DataFiles::Read(FileName).value_or("");  // throws when there is one that can't be read
     hasRead_ = true;
     bool isWhole = true;
@@ -124,7 +124,7 @@ void LandRegister::ReadOnce() {
         rest.remove_prefix(std::min(rest.size(), line.size() + 1));
         isWhole &= Take(line);
     }
-    if (isWhole || SavedFiles::IsGuest()) return;
+    if (isWhole) return;
     DataFiles::SetAside(FileName);
     Write();  // what could be read
 }
@@ -201,7 +201,7 @@ void LandRegister::Write() {
     std::string text;
     text.reserve(size);  // it may have megabytes
     for (const auto& [key, world] : worlds_) text += world.Line;
-    owesWrite_ = !SavedFiles::IsGuest() && !DataFiles::Write(FileName, text);
+    owesWrite_ = !DataFiles::Write(FileName, text);
     hasSold_ &= owesWrite_;
 }
 

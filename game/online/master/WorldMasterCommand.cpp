@@ -29,12 +29,6 @@ std::string KeyOfGameServers() {
     return *key;
 }
 
-// Accounts are written by one master server alone: another one would not know who plays where.
-void ClaimData() {
-    SavedFiles::Claim();
-    if (SavedFiles::IsGuest()) throw std::runtime_error("Each server needs a data folder of its own: name one with --data");
-}
-
 // The game server of a player who plays on this machine alone, or invites others to it.
 class OwnGameServer {
 public:
@@ -115,7 +109,7 @@ int RunWorldMaster(std::span<const std::string> arguments) {
     options.ExpectNoMore();
 
     ServerEnd end(server.Port);
-    ClaimData();
+    SavedFiles::ClaimForServer();  // another master server would not know who plays where
     const ServerKey key{server.ReadKey("worldmaster.key")};
     const std::string gameServerKey = KeyOfGameServers();
     WorldMasterOptions settings{.Host = server.Host,

@@ -20,10 +20,9 @@ constexpr size_t SaltBytes = 16;
 
 // Each save replaces the whole file, so two servers would undo each other's.
 std::vector<Json> ReadRecords() {
-    SavedFiles::Claim();
+    SavedFiles::ClaimForServer();
     const std::optional<std::string> text = DataFiles::Read(AccountFile::FileName);
     if (!text) return {};
-    if (SavedFiles::IsGuest()) throw std::runtime_error("Each server needs a data folder of its own: name one with --data");
     std::string why = "it is no list";
     const std::optional<Json> list = Json::Parse(*text, &why);
     if (!list || !list->IsArray()) Fail(why);

@@ -86,6 +86,7 @@ TEST_F(Storage, TheSecondGameInAFolderKeepsWhatItSavesToItself) {
         const Session second(Folder);
         EXPECT_EQ(SavedFiles::Load("coins"), "12");
         EXPECT_TRUE(SavedFiles::IsGuest() && SavedFiles::Save("coins", "0"));
+        EXPECT_THROW(SavedFiles::ClaimForServer(), std::runtime_error);
         EXPECT_EQ(SavedFiles::Load("coins"), "0");
         EXPECT_EQ(log.Count(LogLevel::Warning), 1);
     }
