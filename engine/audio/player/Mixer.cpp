@@ -16,7 +16,7 @@ namespace {
 constexpr int SourceCount = 3 * AudioPlayer::MostVoices;  // those that fade hold theirs a little longer
 constexpr float RampSeconds = 0.04f;
 constexpr float SettleSeconds = 0.03f;  // a device mixes on its own thread, and must have seen a gain of 0 before the stop
-constexpr float SourceRadius = 1;       // metres: what passes through the listener's head does not leap from ear to ear
+constexpr float LeastRadius = 1;        // metres: what passes through the listener's head does not leap from ear to ear
 constexpr float MostGain = 4;
 
 struct Voice {
@@ -36,7 +36,6 @@ public:
         for (Voice& voice : voices_) {
             alGenSources(1, &voice.Source);
             alSourcei(voice.Source, AL_SOURCE_RELATIVE, AL_TRUE);
-            alSourcef(voice.Source, AL_SOURCE_RADIUS, SourceRadius);
             alSourcef(voice.Source, AL_MAX_GAIN, MostGain);
         }
     }
@@ -103,6 +102,8 @@ private:
         alSourcei(voice.Source, AL_LOOPING, order.Loop || order.Data->IsLoop());
         alSourcef(voice.Source, AL_GAIN, std::min(order.Volume, MostGain) * voice.Ramp);
         alSourcef(voice.Source, AL_PITCH, order.Pitch);
+        // As wide as it is far away, it is heard in both ears, 10 dB louder in the nearer one.
+        alSourcef(voice.Source, AL_SOURCE_RADIUS, std::max(Length(order.Offset), LeastRadius));
         alSource3f(voice.Source, AL_POSITION, order.Offset.x, order.Offset.y, -order.Offset.z);  // the library looks along -z
     }
 

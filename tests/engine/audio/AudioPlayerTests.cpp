@@ -237,6 +237,7 @@ TEST_F(Audio, ASourceThatPassesIsHeardLeftAndHighThenRightAndLow) {
         stage.Frame();
     }
     EXPECT_GT(heard.Level(1, 1.5, Heard::Left), 2 * heard.Level(1, 1.5, Heard::Right));
+    EXPECT_LT(heard.Level(1, 1.5, Heard::Left), 4 * heard.Level(1, 1.5, Heard::Right)) << "the other ear hears it, too";
     EXPECT_GT(heard.Level(2.5, 3, Heard::Right), 2 * heard.Level(2.5, 3, Heard::Left));
     EXPECT_NEAR(heard.Tone(0.8, 1, 350, 450), 400 * 343 / (343 - 30.0), 2);
     EXPECT_NEAR(heard.Tone(3, 3.2, 350, 450), 400 * 343 / (343 + 30.0), 2);
