@@ -3,11 +3,12 @@
 #include "city/City.h"
 #include "engine/scene/SceneObject.h"
 
+#include <optional>
 #include <vector>
 
 namespace city {
 
-// Flashes the lamps on its object, one after the other, and lets its siren wail, until the car is a wreck.
+// Flashes the lamps on its object, one after the other, until the car is a wreck. Its siren wails while it drives.
 class LightBar : public Component {
 public:
     std::vector<Ref<SceneObject>> lamps;
@@ -16,6 +17,11 @@ public:
 
     void CopyLampsTo(SceneObject& car) const;  // which then has a light bar without a siren
     void OnFrame() override;
+
+private:
+    bool IsOnItsWay();
+
+    std::optional<double> lastDrive_;  // when
 };
 
 }  // namespace city
