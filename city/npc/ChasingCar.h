@@ -12,7 +12,6 @@ class SceneCamera;
 
 namespace city {
 
-class ChaserController;
 struct IVehicleInput;
 
 // Also knows how its target moves.
@@ -70,7 +69,6 @@ public:
 
     int ChaseIndex = 0;           // its place in the chase
     bool CanSideChasing = false;  // it is not alone
-    Ref<ChaserController> Chase;  // that has sent it; none: it hunts alone
     Event<ChasingCarBehaviour&> OutOfTargetRange;
     Event<> CrewLost;
     Event<> Gone;  // back to its pool, as when the player has taken it
@@ -101,7 +99,8 @@ private:
     void RefreshThrottle();
     bool BacksOut();  // of standing traffic
     bool MustBrake() const;
-    bool IsNearEnough() const;
+    bool IsInQueue() const;
+    bool MayCreepUp() const;
     void Brake();
     void Stop();
     void FileAmongCars(bool hasCrew, const Vec3& velocity);

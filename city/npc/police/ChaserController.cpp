@@ -282,11 +282,8 @@ bool ChaserController::RemoveCar(ChasingCarBehaviour& car) {
 }
 
 void ChaserController::OnCarsChanged() {
-    for (const Ref<ChasingCarBehaviour>& car : cars_) {
-        if (!car) continue;
-        car->CanSideChasing = cars_.size() > 1;
-        car->Chase = *this;
-    }
+    for (const Ref<ChasingCarBehaviour>& car : cars_)
+        if (car) car->CanSideChasing = cars_.size() > 1;
 }
 
 }  // namespace city

@@ -3,13 +3,13 @@
 #include "city/core/DefaultWorldUtils.h"
 #include "city/core/HybridEntity.h"
 #include "city/ground/HousesInView.h"
-#include "city/npc/ChaserController.h"
 #include "city/npc/Components.h"
 #include "city/npc/FairFire.h"
 #include "city/npc/Ramming.h"
 #include "city/vehicles/HullAdapters.h"
 #include "engine/navigation/NavMeshAgent.h"
 #include "engine/physics/Colliders.h"
+#include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
@@ -209,7 +209,7 @@ bool ChasingCarBehaviour::IsShakenOff() const {
 
 void ChasingCarBehaviour::OnFrame() {
     FileAmongCars(/*hasCrew=*/!hasLostCrew_, rb ? rb->Velocity() : Zero);
-    if (!shootTargetProvider_ || !shootTargetProvider_->HasTarget()) return SetGasInput(0);
+    if (!shootTargetProvider_ || !shootTargetProvider_->HasTarget()) return Brake();
     distanceToTarget_ = Distance(Owner().Position(), shootTargetProvider_->GetTarget());
     if (HasLostTarget() && !std::exchange(outOfTargetRangeNotified_, true)) {
         OutOfTargetRange(*this);
@@ -224,10 +224,11 @@ void ChasingCarBehaviour::OnFrame() {
     if (hasLostCrew_) return Brake();
     if (!FindMesh()) return;
     StateMachine::OnFrame();
-    if (input_ && BacksOut()) {
+    const bool isInQueue = IsInQueue();
+    if (input_ && !isInQueue && BacksOut()) {
         input_->Throttle = -1;
         input_->Steering = -input_->Steering;  // the nose swings to where it wants to go
-    } else if (input_ && input_->Throttle > 0 && (MustBrake() || IsNearEnough())) {
+    } else if (input_ && input_->Throttle > 0 && ((isInQueue && !MayCreepUp()) || MustBrake())) {
         Brake();
     }
 }
@@ -261,17 +262,28 @@ bool ChasingCarBehaviour::MustBrake() const {
     return MustBrakeFor(player, {Owner().Position(), Owner().Forward(), box->Size(), rb->Velocity()});
 }
 
-// Behind another one that has stopped before the player, it drives on only until it can shoot. Else it would push that one into
-// him.
-bool ChasingCarBehaviour::IsNearEnough() const {
-    constexpr float Within = 0.7f;  // metres: the other one may still shove it back a little
+// Whether one of its own is in its way, and nearer to the player. A faster car sees it from farther away.
+bool ChasingCarBehaviour::IsInQueue() const {
+    constexpr float Braking = 6, Apart = 1;  // m/s², metres
+    const auto room = [](float speed) { return Apart + speed * speed / (2 * Braking); };
     const auto* box = Owner().Get<BoxCollider>();
-    if (!box || !Chase || distanceToTarget_ > maxDistanceToFollow - Within) return false;
-    return std::ranges::any_of(Chase->Cars(), [&](const Ref<ChasingCarBehaviour>& other) {
-        if (!other || other == this || other->distanceToTarget_ > minDistanceToChase) return false;
-        const Vec3 way = Conjugate(Owner().Rotation()) * (other->Owner().Position() - Owner().Position());
-        return way.z > 0 && way.z < box->Size().z + 1 && std::abs(way.x) < box->Size().x;
-    });
+    if (!box || !rb) return false;
+    const Vec3 half = box->Size() / 2.0f, forward = Owner().Forward();
+    const auto ahead = CastBox({.Box = {Owner().Position() + Up, {half.x, 0, 0}, Owner().Rotation()},
+                                .Direction = forward,
+                                .Length = half.z + room(Length(rb->Velocity())),
+                                .Filter = {.Layers = Layers::MaskOf("Car"), .Triggers = false}});
+    const auto* other = ahead ? ahead->Object->Get<ChasingCarBehaviour>() : nullptr;
+    if (!other || !other->IsActiveAndEnabled() || other->hasLostCrew_ || other->distanceToTarget_ > distanceToTarget_)
+        return false;
+    const float closing = std::max(Dot(rb->Velocity() - other->rb->Velocity(), forward), 0.0f);
+    return ahead->Distance - half.z < room(closing);
+}
+
+// In a queue it only nudges the one ahead, and no further than until it can shoot: it would push that one into the player.
+bool ChasingCarBehaviour::MayCreepUp() const {
+    constexpr float Creeping = 0.3f, Within = 0.7f;  // m/s; metres: the other one may still shove it back a little
+    return Length(rb->Velocity()) < Creeping && distanceToTarget_ > maxDistanceToFollow - Within;
 }
 
 // An agent's way leads round cars only once they have stood for a while.

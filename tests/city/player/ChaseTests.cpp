@@ -390,7 +390,10 @@ TEST(Chase, EndsWhereThePlayerDies) {
     chase.City.Run(6);
     chase.Player().Get<IHealth>()->TakeDamage(100000);
     chase.City.Run(10);
-    for (const auto& car : chase.Cars()) EXPECT_LT(Length(car->rb->Velocity()), 0.5f);
+    for (const auto& car : chase.Cars()) {
+        EXPECT_LT(Length(car->rb->Velocity()), 0.5f);
+        EXPECT_FALSE(car->Owner().FindChild("Siren")->IsActive());
+    }
 }
 
 TEST(Chase, ReplacesACarThatHasBlownUpWithItsCrew) {
@@ -398,9 +401,11 @@ TEST(Chase, ReplacesACarThatHasBlownUpWithItsCrew) {
     ASSERT_TRUE(chase.Start());
     chase.Police().StartChase();
     ASSERT_TRUE(chase.WaitForCars(3, 10));
-    chase.City.Run(10);
+    chase.City.Run(2);
     const auto wails = [](const ChasingCarBehaviour& car) { return car.Owner().FindChild("Siren")->IsActive(); };
-    for (const auto& car : chase.Cars()) EXPECT_TRUE(chase.IsHeard(*car) && wails(*car));
+    for (const auto& car : chase.Cars()) EXPECT_TRUE(wails(*car));
+    chase.City.Run(8);
+    for (const auto& car : chase.Cars()) EXPECT_TRUE(chase.IsHeard(*car));
     const Ref<ChasingCarBehaviour> wreck = chase.Cars().front();
     const auto burns = [&] {
         return std::ranges::any_of(chase.City.Stage().FindAll<VFXBehaviour>(),
