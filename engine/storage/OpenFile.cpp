@@ -31,9 +31,13 @@ void OpenFile::Lock() const {
 
 bool OpenFile::TryToLock() const { return ::flock(number_, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; }
 
-FolderLock::FolderLock(const std::string& folder)
-    : File((std::filesystem::create_directories(folder), folder + "/.lock"), O_RDONLY | O_CREAT) {
-    File.Lock();
+FolderLock::FolderLock(const std::string& folder) {
+    std::filesystem::create_directories(folder);
+    try {
+        File.emplace(folder + "/.lock", O_RDONLY | O_CREAT);
+        File->Lock();
+    } catch (const std::system_error&) {  // whoever writes there hears it, if it matters
+    }
 }
 
 }  // namespace engine

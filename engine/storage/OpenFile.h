@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 
 namespace engine {
@@ -23,10 +24,10 @@ private:
 };
 
 // One program at a time has a folder's lock. It lies on a file that only this user can open: a folder itself can be locked by
-// everybody who may look into it.
+// everybody who may look into it. One that this user can't open, as after a start as root, bars nobody.
 struct FolderLock {
     explicit FolderLock(const std::string& folder);  // makes the folder, and waits for its turn
-    const OpenFile File;
+    std::optional<const OpenFile> File;
 };
 
 }  // namespace engine

@@ -132,7 +132,7 @@ TEST_F(Storage, AnUnreadableFileIsKept) {
 // Here a folder lies in its place.
 TEST_F(Storage, WhatCannotBeReadIsNeitherMissingNorWrittenOver) {
     const LogCapture log;
-    for (const char* name : {"preferences", "coins", "list"}) std::filesystem::create_directories(Folder + "/" + name);
+    for (const char* name : {"preferences", "coins", "list", ".lock"}) std::filesystem::create_directories(Folder + "/" + name);
     const Session session(Folder);
     EXPECT_THROW(DataFiles::Read("list"), std::system_error);
     EXPECT_FALSE(DataFiles::Write("list", "x"));
