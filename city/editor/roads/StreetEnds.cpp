@@ -130,15 +130,6 @@ MovedEnd LeadOn(std::vector<Vec3>& line, TrafficNode& end, const TrafficNode& ow
     return before;
 }
 
-static bool IsOnThirdRoad(const Vec3& place, const RoadSegmentCreator& one, const RoadSegmentCreator& other) {
-    constexpr float Near = 30;  // metres, in which both streets give way to their bend
-    return std::ranges::any_of(one.GetStage().FindAll<Path>(), [&](const Path* path) {
-        const auto* road = path->Owner().GetInParents<RoadSegmentCreator>();
-        const std::vector<Vec3> line = path->WaypointPositions();
-        return road != &one && road != &other && line.size() > 1 && PathHelper::DistanceTo(line, place) < Near;
-    });
-}
-
 std::optional<MovedEnd> MeetAtCorner(std::vector<Vec3>& line, const RoadSegmentCreator& own) {
     constexpr float Beyond = 24, LeastStretch = 20, HalfStreet = 4, SameHeight = 3;  // metres
     const auto lengthened = [](const Vec3& end, const Vec3& before) { return end + Normalized(end - before) * HalfStreet; };
@@ -151,8 +142,7 @@ std::optional<MovedEnd> MeetAtCorner(std::vector<Vec3>& line, const RoadSegmentC
                                                                       lengthened(points[0], points[1]), /*flat=*/false);
             if (!corner || NeighbourOf(end) || std::abs(corner->y - line[0].y) > SameHeight ||
                 Distance(*corner, line[0]) > Beyond || Distance(*corner, points[0]) > Beyond ||
-                Distance(*corner, points[1]) < LeastStretch || Distance(*corner, line[1]) < LeastStretch ||
-                IsOnThirdRoad(*corner, own, *other))
+                Distance(*corner, points[1]) < LeastStretch || Distance(*corner, line[1]) < LeastStretch)
                 continue;
             const MovedEnd moved{end, points[0], end.Owner().Rotation()};
             line[0] = *corner;
@@ -216,11 +206,6 @@ static std::vector<Vec3> LineWithLeads(const TrafficNode& from, const TrafficNod
     line.insert(line.begin(), from.Owner().Position() + from.Owner().Forward() * behind);
     line.push_back(to.Owner().Position() + to.Owner().Forward() * before);
     return line;
-}
-
-static bool IsDetour(std::span<const Vec3> line) {
-    constexpr float Longest = 2;  // times the direct way
-    return PathHelper::LengthOf(line) > Longest * Distance(line.front(), line.back());
 }
 
 void ShortenBefore(const TrafficNode& arm, const TrafficNode& end) {
@@ -298,10 +283,6 @@ struct StreetTo {
         std::vector<std::vector<Vec3>> lines;
         if (Next) lines = {LineBetween(*Next, Arm, behind, before), LineWithLeads(*Next, Arm, behind, before)};
         lines.push_back(LineTo(Arm, line, Next.Get(), before));
-        if (Next) {
-            std::ranges::reverse(line);
-            std::ranges::reverse(lines.emplace_back(LineTo(*Next, line, &Arm, behind)));
-        }
         if (risesEvenly) std::ranges::for_each(lines, PathHelper::RiseEvenly);
         return lines;
     }
@@ -381,26 +362,14 @@ bool HasOpenEnd(const RoadSegmentCreator& segment) {
 }
 
 bool IsShortDeadEnd(const RoadSegmentCreator& street) {
-    return IsShortDeadEnd(street, street.drawnStreet.CustomPath()->GetPathLength());
-}
-
-bool IsShortDeadEnd(const RoadSegmentCreator& street, float length) {
     constexpr float Longest = 40;  // metres
-    return length < Longest && HasOpenEnd(street);
-}
-
-// A street with parking places keeps its course. What is laid anew is the short way to it, which was dragged out of shape.
-static bool JoinAgain(TrafficNode& arm, RoadParent& roads) {
-    TrafficNode* end = NeighbourOf(arm);
-    if (!end || !AreInLine(arm, *end) || !HasKinkBefore(arm)) return false;
-    roads.Join(arm, *end);
-    return true;
+    return street.drawnStreet.CustomPath()->GetPathLength() < Longest && HasOpenEnd(street);
 }
 
 bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer, DeadEnd deadEnd) {
     auto* roads = arm.Owner().GetInParents<RoadParent>();
     std::optional<StreetTo> street = roads ? FindStreetTo(arm, *roads) : std::nullopt;
-    if (!street) return roads && JoinAgain(arm, *roads);
+    if (!street) return false;
     const bool keepsCourse = deadEnd == DeadEnd::Stays && !street->IsStraight();
     if (keepsCourse || street->LiesAside() || street->CanBeFollowed()) return false;
     if (!street->HasRoom()) {
@@ -422,7 +391,6 @@ bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer, DeadEnd deadEnd
     std::vector<std::vector<Vec3>> lines{StraightFrom(arm, PathHelper::LengthOf(before))};
     if (!comesAlong) lines = street->LinesToArm(before, behind, GapBetween(arm, end.Node()));
     const bool isMended = std::ranges::any_of(lines, [&](const std::vector<Vec3>& line) {
-        if (IsDetour(line)) return false;
         street->Follow(line);
         return street->CanBeFollowed();
     });
@@ -430,12 +398,7 @@ bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer, DeadEnd deadEnd
         throw ChangeRefused(
             "The street can't bend so sharply from its junction to there, so its end was not moved. Drag it farther away from that.");
     }
-    // A warning names a bend that is too sharp. Nothing tells of a corner. A street may also be too short to bend between the
-    // places where its lanes merge. Then they do so in the bend.
-    if (isMended) return true;
-    const bool bendsAnew = street->Next && (wasStraight || HasCorner(before));
-    const std::vector<Vec3> bend = bendsAnew ? BendWithMerges(*street->Next, arm, behind, GapBetween(arm, end.Node())) : before;
-    street->Follow(IsDetour(bend) ? before : bend);
+    if (!isMended) street->Follow(before);  // a warning names its bends that are too sharp
     return true;
 }
 

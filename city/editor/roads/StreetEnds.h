@@ -61,7 +61,6 @@ void ShortenBefore(const TrafficNode& arm, const TrafficNode& end);
 bool HasOpenEnd(const RoadSegmentCreator& segment);
 // Such a street comes along with its junction as it is. That could be dragged past its far end, and would turn it into a hook.
 bool IsShortDeadEnd(const RoadSegmentCreator& street);
-bool IsShortDeadEnd(const RoadSegmentCreator& street, float length);  // with another one than it has now
 
 // The short dead end before a junction comes along with that. When the end itself was dragged, it stays there.
 enum class DeadEnd { ComesAlong, Stays };
