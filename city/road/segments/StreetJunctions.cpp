@@ -136,24 +136,6 @@ std::vector<Crossing> FindCrossings(const StreetCourse& course, const std::vecto
     return crossings;
 }
 
-// Metres that the middles of an arm and of another street need between them.
-float RoomBeside(const Arm& arm, const StreetCourse& street) {
-    return street.First->CalculatedRouteWidth() + arm.Street->HalfWidth();
-}
-
-// Whether this third street would run through the junction.
-bool IsInTheWay(const StreetCourse& street, const Crossing& crossing, const Arm& arm) {
-    const auto isPart = [&](const CutStreet& part) { return part.Whole.Points == street.Points; };
-    if (std::ranges::any_of(crossing.Streets, isPart)) return false;
-    // The arm's own street begins there. Another one may lie ahead of it, as between this junction and the next.
-    const Vec3 inside = (arm.Position + crossing.Place) * 0.5f, end = arm.Street->End(arm.ByEnd);
-    for (size_t i = 1; i < street.Points.size(); ++i) {
-        if (FindPieceWithin(inside, end, RoomBeside(arm, street), Headroom, street.Points[i - 1], street.Points[i]))
-            return true;
-    }
-    return false;
-}
-
 // Whether both streets meet once more where one of them would have become part of the junction.
 bool HoldsAnotherMeeting(const Crossing& crossing) {
     constexpr float Aside = 2;  // metres, as an arm may lie beside a bend
@@ -211,18 +193,8 @@ float MetresMissing(Crossing crossing, const TrafficNode& end) {
     const std::vector<Piece*> pieces = crossing.Pieces();
     std::vector<Arm> arms = ArmsAt(crossing.Place, pieces);
     LayArms(arms, DrawnStreet::Gap);
-    const auto missing = [&](const Piece& piece) {
-        return MetresMissing(piece, *std::ranges::find(arms, &piece.Plan, &Arm::Street)) + (piece.IsGap ? 0 : More);
-    };
-    for (auto& [whole, before, behind, rest] : crossing.Streets) {
-        if (!before || !behind || (before->End != &end && behind->End != &end)) continue;
-        const auto [piece, other] = before->End == &end ? std::tie(*before, *behind) : std::tie(*behind, *before);
-        if (!other.IsGap || missing(piece) + missing(other) <= 0) break;
-        // The gap has no room for a junction at all, so that has to lie in the street behind it.
-        piece.IsGap = false;
-        return missing(piece) + PathHelper::LengthOf(whole.Points);
-    }
-    return missing(**std::ranges::find(pieces, &end, &Piece::End));
+    const Piece& piece = **std::ranges::find(pieces, &end, &Piece::End);
+    return MetresMissing(piece, *std::ranges::find(arms, &piece.Plan, &Arm::Street)) + (piece.IsGap ? 0 : More);
 }
 
 // A message about what a street comes to so soon behind the crossing that these metres are missing.
@@ -261,7 +233,7 @@ std::string PlacesAreTooNear(const CutStreet& street, const std::vector<Arm>& ar
 }
 
 // Shortens the pieces up to the arms of a junction between them.
-JunctionPlan LayJunctionArms(Crossing& crossing, const std::vector<StreetCourse>& streets) {
+JunctionPlan LayJunctionArms(Crossing& crossing) {
     constexpr float LeastBeforeGap = 13;  // metres from the middle
     const Crossing asDrawn = crossing;
     const std::vector<Piece*> pieces = crossing.Pieces();
@@ -292,28 +264,18 @@ JunctionPlan LayJunctionArms(Crossing& crossing, const std::vector<StreetCourse>
             return {{}, std::move(obstacle)};
     }
     if (HoldsAnotherMeeting(crossing)) return {{}, "the two meet again right beside it"};
-    for (const Arm& arm : arms) {
-        const TrafficNode* end = PieceBehind(arm, pieces).End;
-        const auto third = std::ranges::find_if(streets, [&](const StreetCourse& street) {
-            const bool leadsHere = street.First == end || street.Last == end;
-            return !leadsHere && IsInTheWay(street, crossing, arm);
-        });
-        if (third == streets.end()) continue;
-        const float needed = Distance(arm.Street->End(arm.ByEnd), crossing.Place) + RoomBeside(arm, *third);
-        return {{}, TooNear("a third street is", PathHelper::DistanceTo(third->Points, crossing.Place), needed)};
-    }
     return {std::move(arms)};
 }
 
 // Shortens the pieces, and drops open ends that are too short for it.
-JunctionPlan MakeRoomForJunction(Crossing& crossing, const std::vector<StreetCourse>& streets) {
+JunctionPlan MakeRoomForJunction(Crossing& crossing) {
     Crossing asDrawn = crossing;
-    JunctionPlan plan = LayJunctionArms(crossing, streets);
+    JunctionPlan plan = LayJunctionArms(crossing);
     while (plan.ShortEnd) {
         asDrawn.Drop(*plan.ShortEnd);
         crossing = asDrawn;
         if (crossing.Pieces().size() < 3) break;  // what the end lacks is the obstacle
-        plan = LayJunctionArms(crossing, streets);
+        plan = LayJunctionArms(crossing);
     }
     return plan;
 }
@@ -333,8 +295,8 @@ std::vector<Vec3> BendTakenFrom(const CutStreet& street) {
     return bend.size() > 2 ? bend : std::vector<Vec3>();
 }
 
-bool LayJunction(Crossing& crossing, const std::vector<StreetCourse>& streets, RoadSegmentPlacer& placer, RoadParent& roads) {
-    const std::vector<Arm> arms = MakeRoomForJunction(crossing, streets).Arms;
+bool LayJunction(Crossing& crossing, RoadSegmentPlacer& placer, RoadParent& roads) {
+    const std::vector<Arm> arms = MakeRoomForJunction(crossing).Arms;
     RoadSegmentCreator* junction = arms.empty() ? nullptr : placer.AddRoadSegmentCreator(crossing.Place);
     if (!junction) return false;
     BuildCrossing(*junction, arms);
@@ -387,7 +349,7 @@ std::optional<CutStreet> LayFirstJunction(RoadSegmentCreator& street, RoadSegmen
         const StreetCourses courses = roads ? FindCourses(street, *roads, ring) : StreetCourses();
         if (!courses.Own) return std::nullopt;
         for (Crossing& crossing : FindCrossings(*courses.Own, courses.Others))
-            if (LayJunction(crossing, courses.Others, placer, *roads)) return crossing.Streets[0];
+            if (LayJunction(crossing, placer, *roads)) return crossing.Streets[0];
         if (!courses.HasRing()) break;
     }
     return std::nullopt;
@@ -429,7 +391,7 @@ std::vector<StreetWithoutRoom> PlanJunctionsAlong(const StreetCourse& course, st
                                                   std::vector<PlannedJunction>& junctions) {
     std::vector<StreetWithoutRoom> withoutRoom;
     for (Crossing& crossing : FindCrossings(course, others)) {
-        JunctionPlan plan = MakeRoomForJunction(crossing, others);
+        JunctionPlan plan = MakeRoomForJunction(crossing);
         if (!plan.Obstacle.empty()) {
             withoutRoom.push_back({crossing.Place, std::move(plan.Obstacle)});
             continue;
