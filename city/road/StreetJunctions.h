@@ -28,8 +28,8 @@ struct Bridge {
 std::optional<Bridge> FindBridge(const RoadSegmentCreator& street);
 
 // A drawn street gets a junction with each street that it crosses. Where none fits, they stay as they are, and baking names
-// the place. Gives the number of junctions, which are joined to their streets.
-int LayJunctionsAlong(RoadSegmentCreator& street, RoadSegmentPlacer& placer);
+// the place.
+void LayJunctionsAlong(RoadSegmentCreator& street, RoadSegmentPlacer& placer);
 
 // After the street before it was removed: an arm that the junction only had for that goes, too. Where the two others belong to
 // one street, that is whole again.

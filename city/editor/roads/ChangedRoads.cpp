@@ -262,14 +262,10 @@ void RoadTools::Rebuild(RoadSegmentCreator& creator) {
     KeepNeighbours({&creator}, [&] { RecalculateWithRing(creator); });
 }
 
-TrafficNode* BeyondJoiningStreet(const TrafficNode& neighbour) {
-    const std::optional<DrawnEnd> end = DrawnEnd::Of(&neighbour);
-    return end && end->Street().drawnStreet.joinsLanes ? NeighbourOf(end->Far().Node()) : nullptr;
-}
-
 TrafficNode* NextSegmentFrom(const TrafficNode& arm) {
     TrafficNode* neighbour = NeighbourOf(arm);
-    TrafficNode* beyond = neighbour ? BeyondJoiningStreet(*neighbour) : nullptr;
+    const std::optional<DrawnEnd> end = DrawnEnd::Of(neighbour);
+    TrafficNode* beyond = end && end->Street().drawnStreet.joinsLanes ? NeighbourOf(end->Far().Node()) : nullptr;
     return beyond ? beyond : neighbour;
 }
 
@@ -279,7 +275,7 @@ void RoadTools::KeepNeighbours(const std::vector<RoadSegmentCreator*>& segments,
     struct Way {
         RoadSegmentCreator* Segment;
         int Arm;  // its local index
-        Ref<TrafficNode> Neighbour, Beyond;
+        Ref<TrafficNode> Neighbour;
         LaneRules Rules;  // of the street between them
     };
     std::vector<Way> ways;
@@ -288,19 +284,17 @@ void RoadTools::KeepNeighbours(const std::vector<RoadSegmentCreator*>& segments,
             TrafficNode* neighbour = NeighbourOf(*arm);
             if (!neighbour) neighbour = OpposedEnd(*arm);  // one of the two may be about to turn
             if (!neighbour) continue;
-            ways.push_back(
-                {segment, arm->tempCreatorLocalIndex, neighbour, BeyondJoiningStreet(*neighbour), LaneRules(*arm, *neighbour)});
+            ways.push_back({segment, arm->tempCreatorLocalIndex, neighbour, LaneRules(*arm, *neighbour)});
         }
     }
     ChangeWithRoom(*segments.front(), work);  // only streets change together
     auto* roads = segments.front()->Owner().GetInParents<RoadParent>();
-    for (const auto& [segment, index, neighbour, beyond, rules] : ways) {
+    for (const auto& [segment, index, neighbour, rules] : ways) {
         TrafficNode* arm = segment->FindNode(index);
         if (!arm || !neighbour || !roads) continue;
         if (!segment->drawnStreet.CustomPath()) ShortenBefore(*arm, *neighbour);  // the segment has grown over its end
         roads->Join(*arm, *neighbour);
         rules.GiveTo({arm, neighbour.Get()});
-        if (beyond && !NeighbourOf(*arm)) roads->Join(*arm, *beyond);  // the segment has grown over the end between them
     }
     if (ways.empty()) return segments.front()->OpenDeadEnds();  // the other end than before, once it is one-way
     // A junction with more lanes may have grown over the ends of its streets, which would then be cut from it.

@@ -26,8 +26,6 @@ std::optional<ControlNode> ControlNodeOf(Object& picked);
 bool IsConnected(const SceneObject& segment);
 // The short segment with a stop that lies in a straight street between two others.
 bool IsPieceWithStop(const RoadSegmentCreator& segment);
-// The segment behind a street that is laid anew where it joins lanes; null where the neighbour is no such street.
-TrafficNode* BeyondJoiningStreet(const TrafficNode& neighbour);
 // The neighbour, or the one beyond a street that only joins lanes, and is laid anew once its ends are connected.
 TrafficNode* NextSegmentFrom(const TrafficNode& arm);
 

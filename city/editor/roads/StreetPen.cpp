@@ -485,8 +485,6 @@ void StreetPen::Finish(RoadTools& tools) {
         LayJunctionsAlong(*street_, tools.Placer());
     }
     tools.Connect();
-    // A continued street that lay across others may end before one of their junctions now.
-    if (street_ && LayJunctionsAlong(*street_, tools.Placer()) > 0) tools.Connect();
 }
 
 void StreetPen::Draw(DrawList& list, const PointerRay& pointer) const {

@@ -486,14 +486,12 @@ std::optional<Bridge> FindBridge(const RoadSegmentCreator& street) {
     return std::nullopt;
 }
 
-int LayJunctionsAlong(RoadSegmentCreator& street, RoadSegmentPlacer& placer) {
-    int count = 0;
+void LayJunctionsAlong(RoadSegmentCreator& street, RoadSegmentPlacer& placer) {
     for (std::vector<RoadSegmentCreator*> parts{&street}; !parts.empty();) {
         const std::optional<CutStreet> laid = LayFirstJunction(*parts.back(), placer);
         if (!laid) parts.pop_back();
-        else if (++count; laid->Rest) parts.push_back(laid->Rest);
+        else if (laid->Rest) parts.push_back(laid->Rest);
     }
-    return count;
 }
 
 }  // namespace city

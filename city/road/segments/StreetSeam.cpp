@@ -7,19 +7,11 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/StreetJunctions.h"
 #include "city/road/parking/ParkedRows.h"
+#include "city/road/segments/StreetCourses.h"
 
 namespace city {
 
 static constexpr float Step = 1;  // metre, in which a new place for a seam is sought
-
-// Each cut leaves two points near its ends, which say nothing where the street is straight.
-static void RemoveStraightPoints(std::vector<Vec3>& line, size_t first, size_t last) {
-    constexpr float Aside = 0.01f;  // metres
-    for (size_t i = std::min(last, line.size() - 2); i >= std::max<size_t>(first, 1); --i) {
-        if (Distance(PathHelper::NearestPoint(line[i - 1], line[i + 1], line[i]), line[i]) < Aside)
-            line.erase(line.begin() + static_cast<std::ptrdiff_t>(i));
-    }
-}
 
 std::optional<StreetSeam> StreetSeam::At(TrafficNode& end) {
     constexpr float WidestGap = 20;  // metres, where lanes merge
@@ -34,9 +26,8 @@ std::optional<StreetSeam> StreetSeam::At(TrafficNode& end) {
     seam.line_ = street->LineTo();
     const std::vector<Vec3> behind = next->LineFrom();
     seam.gap_ = std::clamp(Distance(seam.line_.back(), behind.front()), DrawnStreet::Gap, WidestGap);
-    const size_t count = seam.line_.size();
     std::ranges::copy(behind, std::back_inserter(seam.line_));
-    RemoveStraightPoints(seam.line_, count - 2, count + 1);
+    JoinStretches(seam.line_);
     return seam;
 }
 
