@@ -6,6 +6,7 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
 #include "city/road/segments/StreetBend.h"
+#include "city/road/segments/StreetCourses.h"
 
 namespace city {
 
@@ -97,20 +98,6 @@ void DrawnStreet::CloseLanesUp() {
     if (line.size() > before.size()) SetCustomPath(line);
 }
 
-// Takes the points out again that CloseLanesUp() has added.
-static void RemoveClosingPoints(std::vector<Vec3>& line, float laneWidth) {
-    constexpr float Tolerance = 0.05f;  // metres
-    const auto closes = [&](size_t point, size_t bend) {
-        return std::abs(Distance(line[point], line[bend]) - StreetBend::Reach) < Tolerance && bend > 0 &&
-               bend + 1 < line.size() && StreetBend::At(line, bend, laneWidth).Room > Apart;
-    };
-    for (size_t i = 1; i + 1 < line.size();) {
-        const bool isStraight = Distance(PathHelper::NearestPoint(line[i - 1], line[i + 1], line[i]), line[i]) < Tolerance;
-        if (isStraight && (closes(i, i - 1) || closes(i, i + 1))) line.erase(line.begin() + static_cast<std::ptrdiff_t>(i));
-        else ++i;
-    }
-}
-
 // The middle between the lanes, if they lie beside it as those of a drawn street do.
 std::vector<Vec3> DrawnStreet::LineOfLanes() const {
     constexpr float Tolerance = 0.5f;                          // metres
@@ -152,7 +139,7 @@ std::vector<Vec3> DrawnStreet::LineOfLanes() const {
         };
         if (std::ranges::any_of(lanes, liesAside)) return {};
     }
-    RemoveClosingPoints(line, segment_.customLaneWidth);
+    JoinStretches(line);  // takes out what CloseLanesUp() has added
     return line;
 }
 
