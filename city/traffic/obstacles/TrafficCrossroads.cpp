@@ -123,9 +123,6 @@ void TrafficCrossroads::Queue(const Road& road, Gate& gate, Traffic& traffic) co
         return;
     }
     const float toBraking = asksFromAfar ? 0 : DistanceToLine(*first) - road.Cars.DetailsOf(*first).Horizon;
-    // A stranger may be faster than anybody else, and comes into view late.
-    const bool canStillStop = toBraking > config.StopDistanceBeforeCrossroad;
-    if (gate.IsOpen && canStillStop && FindStranger(road, *first, gate.HadRedAt)) gate.IsOpen = false;
     if (gate.IsOpen) return traffic.Passing.push_back(arrival);
     constexpr float SecondsToDecide = 0.5f;  // a car asks this long before it would have to brake
     // A car that is held up for good comes no nearer.
