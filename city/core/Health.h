@@ -42,7 +42,7 @@ struct HealthComponent {
 
 constexpr int DeadlyDamage = 9999;  // whatever health its victim has
 
-// One hit, on its way to the one it hurts.
+// One hit that has not hurt anybody yet.
 struct DamageHitData {
     Entity DamagedEntity;
     int Damage = 0;

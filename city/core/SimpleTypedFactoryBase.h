@@ -9,7 +9,7 @@
 // Factories of several templates, each under a key. A copy is given back with ObjectPoolHelper::ReturnToPool.
 namespace city {
 
-// What they all have, whatever their keys are.
+// What all factories have, whatever their keys are.
 class KeyedFactory : public Component {
 public:
     Ref<SceneObject> poolParent;  // of idle copies; none: the factory's own object

@@ -44,7 +44,7 @@ struct BakedFrames {
 
     bool IsEmpty() const { return FrameCount < 2 || !(ClipLength > 0); }
     float FrameStepInv() const { return IsEmpty() ? 0 : static_cast<float>(FrameCount - 1) / ClipLength; }
-    // Where in it all those are who don't have a time of their own.
+    // How far into the clip everybody is who has no time of his own.
     float SharedTime(float now) const { return IsEmpty() ? 0 : std::fmod(now + Phase, ClipLength); }
 };
 

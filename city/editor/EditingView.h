@@ -152,7 +152,7 @@ private:
     EditHistory history_;
     RoadFaults faults_;
     std::optional<PavementThings> pavements_;     // as they were before the change that goes on
-    std::map<std::string, LogLine> saidOfLines_;  // during that, by what each is about
+    std::map<std::string, LogLine> saidOfLines_;  // during that change, by the line of which each speaks
 
     Ref<Object> picked_;
     Vec3 pickedPoint_{0, 0, 0};

@@ -32,7 +32,7 @@ struct PathTempSettingsData {
     std::vector<TempSubTrafficNodeData> SubNodes;
     Entity CustomLightEntity;  // a handler for this path alone
 
-    // The lane at its end. If it joins another path: the lane where that one begins.
+    // The lane at the end of the path. If it joins another path: the lane where the other path begins.
     Entity ConnectedScopeEntity;  // the traffic node's own
     bool ConnectedRightLane = true;
     int ConnectedLaneIndex = 0;

@@ -57,7 +57,7 @@ struct TrafficNodeAvailableTag : Switchable {};
 // The paths that leave a lane; on a sub node, the path that passes it.
 struct PathConnectionElement : BufferElement {
     int GlobalPathIndex = -1;
-    // By which streaming finds what it leads to in another section; -1: it lies in the same one, or there is none.
+    // By which streaming finds the next path in another section; -1: it lies in the same section, or there is none.
     int ConnectedHash = -1;
     int ConnectedSubHash = -1;
     int StartLocalNodeIndex = 0;    // the route node at which a car from here enters the path

@@ -27,7 +27,7 @@ public:
     void SetNpcInCar(INpcInCar* npc) { npcInCar_ = npc; }
     SceneObject* EnteredSourceNpc() const { return enteredSourceNpc_.Get(); }
     void Park(SceneObject& enteredNpc);  // below the seat, and off
-    // Back where it came from, at this place. Null: nobody was parked.
+    // Puts the parked character at this place, and on. Null: nobody was parked.
     SceneObject* Unpark(const Vec3& position, const Quat& rotation);
     void Clear();  // nobody sits here any more
 
@@ -146,7 +146,7 @@ public:
 protected:
     // Where somebody in this seat shoots on his own account, while there is nothing to aim at. Zero: nowhere.
     virtual Vec3 OwnAim(const CarSlot&) const { return Zero; }
-    // Where somebody in this seat really shoots who aims there.
+    // Where a bullet really goes from this seat when the shooter aims at `aim`.
     virtual Vec3 ShotFrom(const CarSlot&, const Vec3& aim) const { return aim; }
 
 private:

@@ -48,7 +48,7 @@ struct AnimatorMovementComponent {
     float TargetForwardLerp = 0;
     float RunningSpeed = 4;  // m/s
     Vec3 Shove{0, 0, 0};     // m/s along the ground, by which a blast throws it; that fades
-    Vec3 Place{0, 0, 0};     // where it was before its last step
+    Vec3 Place{0, 0, 0};     // where the character was before its last step
     float WantedSpeed = 0;   // m/s in that step
     float Headway = 1;       // the share of its way that it gets on, smoothed: 0 against a wall
 };

@@ -9,7 +9,7 @@ namespace city {
 // outside of it fires in bursts, or the player would be safe as soon as he turned his back. `who` tells shooters apart.
 bool IsFairFire(const Camera& view, const Vec3& shooter, double now, int who);
 
-// Several who fire, or rest, one after the other: whether it is this one's turn. It lasts so many of every four seconds.
+// Shooters fire one after the other, and rest meanwhile: whether it is this one's turn. It lasts so many of every four seconds.
 bool IsTurnOf(int who, double now, double seconds = 1.2);
 
 // Where a shooter aims who shall seldom hit: his fire sweeps over the target, so many degrees to each side.

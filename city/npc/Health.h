@@ -122,7 +122,7 @@ protected:
     void Death() override;
 };
 
-// Its engine smokes and burns as that of other cars does, whose health is that of their entities.
+// A police car's engine smokes and burns as that of cars whose entities have their health.
 class ChasingCarHealth : public CarHealthBase {
 public:
     using CarHealthBase::TakeDamage;

@@ -47,7 +47,7 @@ struct StandingProp {
     Vec3 Position;  // its middle, on the ground
     Quat Rotation;
     Vec3 Size;
-    bool HasSeats = false;  // those who sit there are a part of it
+    bool HasSeats = false;  // people who sit there are a part of the prop
 };
 using PropGrid = PlaceGrid<StandingProp>;
 // All that stand near the player: a single component.

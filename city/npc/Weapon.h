@@ -91,7 +91,7 @@ class Weapon : public Component {
 public:
     Ref<SceneObject> firePoint;  // the muzzle
     city::WeaponType weaponType = city::WeaponType::Default;
-    city::WeaponType heldLike = city::WeaponType::Default;  // the one whose motions fit it, too; Default: it has its own
+    city::WeaponType heldLike = city::WeaponType::Default;  // a weapon whose motions fit this one, too; Default: it has its own
     BulletType bulletType = BulletType::Default;
     int maxAmmo = 0;
     float realodTime = 0;              // nobody reads it: the clip of reloading takes its own time

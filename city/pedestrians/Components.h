@@ -196,7 +196,7 @@ struct PathPointAvoidanceElement : BufferElement {
     Vec3 Point{0, 0, 0};
 };
 
-// On while a car touches it, which holds it where it is.
+// On while a car touches the pedestrian, who stands still meanwhile.
 struct HasCollisionTag : Switchable {};
 struct CollisionComponent {
     Vec3 CollidablePosition{0, 0, 0};  // of the car

@@ -87,7 +87,7 @@ struct TalkSpawnSettingsReference {
 
 struct DestinationConfig {
     float AchieveDistanceSQ = 1;
-    bool IgnorePreviousDst = true;  // nobody chooses the node that they came from, while there is another
+    bool IgnorePreviousDst = true;  // people don't turn back while another node is left
 };
 struct DestinationConfigReference {
     RecordRef<DestinationConfig> Config;

@@ -21,8 +21,8 @@ enum class Chance : uint32_t {
     Shoot = 2,      // and has weapons
     Hurt = 4,       // who is hit loses health, and cars break
     Chase = 8,      // police cars come after a shot
-    TakeCars = 16,  // those of the traffic
-    Drive = 32,     // one of them, or one that the player has
+    TakeCars = 16,  // cars of the traffic
+    Drive = 32,     // a car of the traffic, or the player's own
     InCar = 64,     // the player sits in one
     Friends = 128,  // fight at the player's side
 };

@@ -78,7 +78,7 @@ struct PlayerTargetComponent {
 };
 
 struct CrossHairComponent {
-    static constexpr Vec3 OutOfSight{0, -100, 0};  // where it lies while it marks nothing
+    static constexpr Vec3 OutOfSight{0, -100, 0};  // where the crosshair lies while it marks nothing
     float TargetScale = 1;
     float CurrentScale = 1;  // of its scene object
 };

@@ -183,7 +183,7 @@ private:
     std::optional<Query<On<CarFuseComponent, LocalToWorld>>> fuses_;
 };
 
-// How those of the band are who fight beside the player. It says when one of them falls.
+// The health of the player's band, and a message when one of them falls.
 class BandPresenter : public Component {
 public:
     Ref<SceneObject> row;

@@ -22,7 +22,7 @@ enum class PlayerSimulationType : int32_t { HybridPellow, HybridScene };
 enum class BulletCollisionType : int32_t { CalculateCollision, Raycast };
 enum class MobileShootDirectionSource : int32_t { Joystick, CrossHair };
 
-// The settings of a city with a player: who that is, and what is allowed.
+// The settings of a city with a player: who the player is, and what he can do.
 class GeneralSettingData : public GeneralSettingDataSimulation {
 public:
     PlayerAgentType playerAgentType = PlayerAgentType::Player;

@@ -19,7 +19,7 @@ public:
     void Bake(Baker& baker) override;
 };
 
-// One whose physics runs on its hull.
+// A player's car whose physics runs on its hull.
 class PlayerCarHybridSceneAuthoring : public PlayerCarEntityAuthoring {
 public:
     PlayerCarHybridSceneAuthoring() { hybridScene = true; }

@@ -66,10 +66,10 @@ public:
     static void Forget();                         // the next scene begins with a new player
     GlobalSessionPlayerData& CurrentSessionData() const;
 
-    // Where the band left this scene, and the car that it left there. None: nowhere yet.
+    // Where the band left this scene. None: it has not been here yet.
     std::optional<RigidTransform> SpawnPlace() const { return DataOfThisScene().SpawnPlace; }
     void SetSpawnPlace(const RigidTransform& place) { DataOfThisScene().SpawnPlace = place; }
-    bool CameThroughDoor() const;  // into this scene or another one
+    bool CameThroughDoor() const;  // whether into this scene or another one
     std::optional<CarData> CarHere() const { return DataOfThisScene().CarData; }
 
     // A session that there is already stays, unless it is forced.

@@ -38,8 +38,8 @@ public:
     // Makes this a drawn street through two or more points. Its ends look along the first and the last stretch.
     void SetCustomPath(std::span<const Vec3> points);
     void GenerateCustomTempPath();                                // a straight line, for two new nodes
-    int EndToContinue(const Vec3& position) const;                // the open one, or of two that are alike the nearer
-    void ContinuePath(const Vec3& position, int end);             // from that one, which leaves its neighbour
+    int EndToContinue(const Vec3& position) const;                // the open end; if both are open, or none, the nearer one
+    void ContinuePath(const Vec3& position, int end);             // from that end, which leaves its neighbour
     void RoundCustomPath();                                       // corners become bends that vehicles can follow
     void RoundCustomPathAnew();                                   // also its old bends, which may have more room since
     std::vector<Vec3> Rounded(std::span<const Vec3> line) const;  // another line, in the same way

@@ -11,7 +11,7 @@ namespace city {
 class RoadSegmentCreator;
 struct MissingStreet;
 
-SceneObject* SegmentOf(const TrafficNode& node);            // the node's own object where it belongs to none
+SceneObject* SegmentOf(const TrafficNode& node);            // the node's own object where it belongs to no segment
 TrafficNode* EndOfStreet(const TrafficNode& node);          // to which the node's street leads; null: there is none
 TrafficNode* NeighbourOf(const TrafficNode& node);          // the same, also where a one-way street leads into the node
 bool IsWithoutStreets(const RoadSegmentCreator& junction);  // no cars come there
@@ -37,7 +37,7 @@ bool HasKink(const Path& way);
 // control points: one that a designer has shaped stays as it is.
 void BendToNeighbour(Path& street, std::span<const Vec3> before);
 
-// Gives one of its lanes other control points. Cars still appear along it, and slow down in its bends.
+// Gives a lane of such a street other control points. Cars still appear along it, and slow down in its bends.
 void Reshape(Path& lane, const std::vector<Vec3>& line);
 
 // The pavements of two segments join in a straight line. Where the street between them bends, that leads over the road, and

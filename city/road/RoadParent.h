@@ -7,7 +7,7 @@
 
 namespace city {
 
-// Between two segments that face each other, where the last connection could not lay it.
+// A street between two segments that face each other, which the last connection could not lay.
 struct MissingStreet {
     Ref<SceneObject> From, To;
     Ref<SceneObject> Taken;  // a third segment, to which the end of `To` leads

@@ -40,7 +40,7 @@ struct RoundaboutRing {
 
 std::optional<RoundaboutRing> FindRoundabout(const RoadSegmentCreator& junction);
 
-// The line round each one, once for each of its junctions.
+// The line round each roundabout, once for each of its junctions.
 std::vector<std::vector<Vec3>> FindRoundabouts(std::span<SceneObject* const> roots);
 
 // In a city that is about to run: nobody appears on an island that only a street leads away from.

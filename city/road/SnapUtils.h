@@ -7,7 +7,7 @@
 
 namespace city::SnapUtils {
 
-// Of these layers, those that hold surfaces. The colliders of nodes are there for the road tools.
+// The layers with surfaces among these. The colliders of nodes are there for the road tools.
 uint32_t OnlySurfaces(uint32_t layers);
 
 // Drops an object onto what lies below it (or below the sky above it): the nearest surface, or that of one object.

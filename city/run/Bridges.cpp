@@ -34,7 +34,7 @@ void Remove(const Span& covered, std::vector<Span>& open) {
     open = std::move(rest);
 }
 
-// Where no other road lies beside this edge of one.
+// The parts of a road's edge that no other road lies beside.
 std::vector<Span> OpenSpans(const Edge& edge, const RoadTriangle& road, std::span<const RoadTriangle> roads) {
     constexpr float Shortest = 0.1f;  // metres
     std::vector<Span> open{{}};

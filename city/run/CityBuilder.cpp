@@ -153,7 +153,7 @@ void CityBuilder::AddCulling() {
     culling_ = config = Overridden(config ? *config : Assets::Create<CullConfig>("Culling"), *plan);
 }
 
-// Somebody drew them while he edited this scene, and they would lie across those of the plan's file.
+// Streets that a designer drew in this scene would lie across those of the plan's file.
 void CityBuilder::LeaveOutOwnStreets() {
     for (RoadParent* roads : FindAllIn<RoadParent>(*Owner().GetScene())) {
         const std::vector<RoadSegment*> segments = roads->Owner().GetAllInChildren<RoadSegment>();

@@ -88,7 +88,7 @@ public:
         return found.empty() ? nullptr : found.front();
     }
 
-    // For a CITY_PART that furnishes the city: see Furnisher. It puts what it places below SubScene().
+    // For a CITY_PART that furnishes the city: see Furnisher. The part puts its props below SubScene().
     std::optional<Spot> TakeSpot(const SpotRequest& request) { return Furnishing().TakeSpot(request); }
     bool CanReachWalkway(const Vec3& place) { return Furnishing().CanReachWalkway(place); }
     bool JoinToWalkway(PedestrianNode& node) { return Furnishing().JoinToWalkway(node); }

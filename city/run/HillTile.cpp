@@ -249,7 +249,7 @@ private:
         facets_.Add(index, facet);
     }
 
-    // Once it is known what lies above what.
+    // Once it is known which roads lie above others.
     void AddBridges(std::span<const Cover> covers, std::span<const FlatPiece> pieces) {
         std::vector<RoadTriangle> roads;
         for (const uint32_t number : tile_.pieces_) {

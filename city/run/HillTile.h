@@ -31,7 +31,7 @@ struct FlatPiece {
     uint32_t Of;  // the number of its cover
 };
 
-// A square of hills. All that lies there follows the same facets, so that what lies on top of another one covers it. The
+// A square of hills. Roads, pavements and grass follow the same facets, so that the upper one covers the lower. The
 // heights at its edges are those that its neighbours find for themselves, so tiles can be laid in any order.
 class HillTile {
 public:

@@ -37,10 +37,10 @@ public:
     public:
         Around(const RoadSurface& roads, const Extent& places);
 
-        // Of a road that lies at about `level` there. Others far above or below it don't tilt it, and neither do those that it
-        // crosses on a bridge, not even where it comes down to them.
+        // The height of a road that lies at about `level` there. Roads far above or below don't tilt it, and neither do roads
+        // that it crosses on a bridge, not even where it comes down to them.
         float HeightOnRoad(Vec2 place, float level) const;
-        // Of the ground between the roads. From one that passes below another it rises as an embankment.
+        // The height of the ground between the roads. Beside a road that passes below another it rises as an embankment.
         float HeightOfGround(Vec2 place) const;
 
     private:

@@ -64,7 +64,7 @@ struct TrafficSettingsComponent {
     bool Has(TrafficAdditionalSettings one) const { return HasAny(AdditionalSettings, one); }
 };
 
-// --- where it is and where it goes ---
+// --- where a car is and where it goes ---
 
 struct TrafficPathComponent {
     Vec3 DestinationWayPoint{0, 0, 0};

@@ -218,7 +218,7 @@ struct TrafficFiguresSystem : System {
             else figures.DistanceKm += std::abs(speed.Value) * Time().Delta / 1000;
 
             Watched& watched = watched_.Of(car, {.Progress = {at.Position, Time().Elapsed}});
-            const bool isWagon = Entities().Has<TrafficWagonComponent>(car);  // it follows its head, which had green
+            const bool isWagon = Entities().Has<TrafficWagonComponent>(car);  // behind a head that had green
             if (RunsRed(Entities(), watched.Line, at, to) && !isWagon && Entities().IsOn<AliveTag>(car))
                 count(figures.RedLightRuns, "a car runs a red light");
             const auto* parked = Entities().TryGet<TrafficParkedComponent>(car);

@@ -18,7 +18,7 @@ namespace city {
 
 struct SpawnRange;
 
-// Keeps each line at its number of vehicles: one at a time, where nobody sees it and where there is room.
+// Keeps each line at its number of vehicles: one at a time appears, out of sight, where there is room.
 class TrafficPublicSpawnerSystem : public System {
 public:
     // The next vehicle appears at once, at this element of the first line that can take one.

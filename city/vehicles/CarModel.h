@@ -10,7 +10,7 @@ namespace city {
 // Its object has the model's name.
 class CarModel : public Component {
 public:
-    int number = -1;          // among all models, so that it stays what it was; -1: behind those that have one
+    int number = -1;          // its place in the list of models; -1: behind those with a number
     float weight = 1;         // 0 to 1: how often it appears among the others
     std::vector<Vec3> seats;  // the right one of each row, from the front; none: nobody can take it
     VehicleData sound;        // what it does not share with the others

@@ -64,7 +64,7 @@ struct CustomSteeringData {
     // For a driver who works out how far to turn the wheel.
     float WheelBase = 0;  // from the wheels that steer to the axle that does not
     float RearAxle = 0;   // how far that lies behind the car's origin; where all wheels steer, it is an imagined one
-    // For one who has to know where it will be. A driver may go by other measures than the true ones.
+    // For code that has to know where the car will be. Its driver may go by other measures than the true ones.
     float TrueWheelBase = WheelBase, TrueRearAxle = RearAxle;
 };
 

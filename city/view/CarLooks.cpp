@@ -62,7 +62,7 @@ SCENE_DRAWER(CarLooks);
 
 }  // namespace
 
-// The hull of a hybrid car gets the looks that its entity would have had. One that drives turns its wheels itself.
+// The hull of a hybrid car gets the looks that its entity would have had. A car that drives turns its wheels itself.
 struct CarHullLooksSystem : System {
     Query<const SceneObjectLink, Maybe<const MeshTint>, Maybe<const CarWheelsComponent>, On<TrafficTag>, Absent<MeshReference>,
           Present<CarLoadHullTag>>

@@ -14,7 +14,7 @@ struct TileLook {
     Scenery Floor, Paint;
     std::optional<Scenery> Rails;  // and sleepers. They are decals like the paint, or their bed would cover them
 };
-// One for each tile of the layout. Those that stay as they were in the last one are taken from there.
+// One for each tile of the layout. Tiles that are as they were in the last layout keep their looks.
 std::vector<TileLook> MakeGround(const CityLayout& layout, const CityLayout& last, std::span<const TileLook> lastLooks);
 Mesh MakeRailsOnHills(const Track& track, const CityLayout& layout);
 Mesh MakeShoreMesh(const CityLayout& layout);  // its wall

@@ -14,7 +14,7 @@ namespace city {
 enum class AnimationTransitionType : int32_t {
     Default,  // at its start, as is the next
     ToStart,
-    ToGlobalTimeSync,  // where all others are in it
+    ToGlobalTimeSync,  // at the same place as in all other people who play it
 };
 
 // --- as content says it ---

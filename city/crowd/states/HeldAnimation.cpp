@@ -60,7 +60,7 @@ struct AnimatorCustomUnloadSkinListenerSystem : System {
     }
 };
 
-// Asks for it again when there is one.
+// Asks for the animation again when there is a skin.
 struct AnimatorCustomWaitForSkinSystem : System {
     Query<AnimationStateComponent, Touch<WaitForCustomAnimationTag>, Touch<HasCustomAnimationTag>,
           Touch<UpdateCustomAnimationTag>, On<HasSkinTag, WaitForCustomAnimationTag>, Off<HasCustomAnimationTag>,

@@ -120,7 +120,7 @@ struct TrafficRoadSpawnDebuggerSystem : System {
 private:
     void AddDebugger(Entity debugger);
     void SpawnDelayed(Entity debugger);
-    bool SpawnCar(Entity debugger, const DebugRoadLaneElement& lane, int carModel);  // false while another one stands there
+    bool SpawnCar(Entity debugger, const DebugRoadLaneElement& lane, int carModel);  // false while another car stands there
     bool IsFree(const Vec3& position, const Quat& rotation, int carModel);
     void AddCar(Entity debugger, const DebugRoadLaneElement& lane, Entity car);
 

@@ -35,7 +35,7 @@ void TakeDirection(TrafficNode& arm, const TrafficNode* endOfStreet) {
 void GiveDirectionToNewArms(std::span<const Ref<TrafficNode>> wereOpen, RoadParent& roads) {
     for (const Ref<TrafficNode>& end : wereOpen) {
         TrafficNode* arm = end ? NeighbourOf(*end) : nullptr;
-        if (!arm || arm->isOneWay == end->isOneWay) continue;  // those that lead against each other were not joined
+        if (!arm || arm->isOneWay == end->isOneWay) continue;  // two one-way streets against each other were not joined
         TakeDirection(*arm, end.Get());
         roads.Join(*arm, *end);
     }

@@ -36,7 +36,7 @@ Vec3 Branch::PlaceFrom(const Vec3& from) const {
     return Distance(clicked, opposite) < std::min(Slant * Distance(from, opposite), Farthest) ? opposite : clicked;
 }
 
-// Of those that no street has taken, the one that looks there. The far end of a street that takes no junction is none.
+// The arm without a street that looks there most. The far end of a street that takes no junction is no such arm.
 TrafficNode* Branch::FreeArm(const Vec3& towards) const {
     constexpr float LeastCosine = 0.7f, Farthest = 30;  // metres from where it was clicked
     const Vec3 way = Normalized(Flat(towards - road_->Owner().Position()));

@@ -7,8 +7,8 @@
 
 namespace city {
 
-// Where a drawn street goes on as another one, both are one street to whoever drags that place. Along the street, the place
-// where they meet moves. Aside, both bend, and short streets between two long ones come along as they are.
+// Where a drawn street goes on as another one, a designer drags the place as if both were one street. Along the street, the
+// place where they meet moves. Aside, both bend, and short streets between two long ones come along as they are.
 class DraggedSeam {
 public:
     static std::optional<DraggedSeam> At(TrafficNode& end);  // none where no drawn street goes on from that end of another

@@ -109,7 +109,8 @@ static bool DoCross(const StreetBefore& one, const StreetBefore& other) {
     return other.First && other.Last && FindMeeting(place(one.First), place(one.Last), place(other.First), place(other.Last));
 }
 
-// What came along is gone because of a street that it would cross. One that stayed where it was lies in the way itself.
+// A street that came along with its junction is lost because it would cross another one, which is then in the way. A street
+// that stayed is in the way itself.
 static const StreetBefore* FindInWay(const StreetBefore& lost, const std::vector<StreetBefore>& streets) {
     if (!lost.ComesAlong) return &lost;
     const auto found =

@@ -46,7 +46,7 @@ struct LineOfStreet {
     float Position;
 };
 
-// A segment cannot lie half on a street between two others. Where it comes so near, it belongs into its line.
+// A segment cannot lie half on a street between two others. A segment that comes so near belongs into the street's line.
 static std::optional<LineOfStreet> FindStreetBelow(const RoadSegment& segment, const Vec3& place) {
     constexpr float Skew = 0.5f;  // metres by which a straight street may be off
     float size = 0;
@@ -223,7 +223,7 @@ void RoadTools::EndMove(Object& picked) {
             "farther away first.",
             PathInScene(*Ref(cut->Owner().GetInParents<RoadSegmentCreator>())), place.x, place.z));
     }
-    for (const std::string& draft : drag.LostDrafts) Log::Information("{}", draft);  // one that is refused gives them back
+    for (const std::string& draft : drag.LostDrafts) Log::Information("{}", draft);  // a drag that is refused gives them back
 }
 
 void RoadTools::LetGo(Object& picked) {

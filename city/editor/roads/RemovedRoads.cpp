@@ -294,7 +294,7 @@ void RoadTools::DeleteSegment(RoadSegment& segment) {
     for (const Ref<TrafficNode>& arm : neighbours)
         if (arm && arm->goesWithStreet) RemoveArm(*arm, Placer());
     KeepGap(neighbours);
-    if (wasConnected) Connect();  // its neighbours may see each other now
+    if (wasConnected) Connect();  // the streets on both sides may face each other now
     KeepLaneRules(streets);
     if (DestroyStumps(beyond, Placer())) Connect();
     RememberLostStreets(others);

@@ -28,8 +28,8 @@ static std::string WithoutNumbers(const std::string& text) {
     return rest;
 }
 
-// Nobody turns to an open arm of a junction, which is left over if it was there for a street or has lost one. Any other one may
-// still get its first.
+// Nobody turns to an open arm of a junction, which is left over if it was there for a street or has lost one. Any other arm may
+// still get its first street.
 static bool WaitsForStreet(const TrafficNode& arm) { return !arm.goesWithStreet && !arm.hasLostStreet; }
 
 // Cars vanish at the open end of a street, unless it is a stop.

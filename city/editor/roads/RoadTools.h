@@ -57,7 +57,7 @@ public:
     SceneObject* Place(std::string_view templateName, const Vec3& position);
     RoadSegmentCreator* AddGenerator(const Vec3& position);
     RoadSegmentCreator* AddStreet(std::span<const Vec3> points, const TrafficNode* like);  // null: one lane each way
-    // Through these points, before its lanes are made: those of the road that it leads on from there.
+    // Before the lanes of a street through these points are made: they become like those of the road that it continues.
     static void TakeLanes(RoadSegmentCreator& street, std::span<const Vec3> points, const TrafficNode& like);
     void SpawnPedestrianNode(const PointerRay& pointer);
     SceneObject* AddControlNode(Path& path, const Vec3& near);  // null on a curve, whose number of them is fixed

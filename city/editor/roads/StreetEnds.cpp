@@ -303,8 +303,8 @@ struct StreetTo {
         const bool isBehind = Dot(way, Arm.Owner().Forward()) < 0 && PathHelper::LengthOf(End.LineTo()) < LongestPiece;
         return Length(way) >= ShortestBetweenJunctions && !isBehind;
     }
-    // A street that differs from its junctions in its lanes ends far before them. One of them that is dragged nearer pushes
-    // that end up to the other one, or past it.
+    // A street that differs from its junctions in its lanes ends far before them. A junction that is dragged nearer
+    // pushes that end up to the other junction, or past it.
     void MakeRoomBetweenMerges() {
         const TrafficNode &end = End.Node(), &farEnd = End.Far().Node();
         if (!Next || !IsStraight()) return;
@@ -380,7 +380,7 @@ bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer, DeadEnd deadEnd
     const std::vector<Vec3> before = end.LineTo();
     const bool wasStraight = street->IsStraight();
     const bool comesAlong = deadEnd == DeadEnd::ComesAlong && IsShortDeadEnd(end.Street());
-    if (!wasStraight && !comesAlong) {  // it keeps what it can of its own course
+    if (!wasStraight && !comesAlong) {  // the street keeps what it can of its course
         if (street->EndsWell()) return false;
         if (LeadEndAnew(arm, end)) {
             roads->Join(arm, end.Node());

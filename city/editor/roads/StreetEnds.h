@@ -59,7 +59,8 @@ void GiveRulesToGaps(RoadSegmentCreator& street);
 void ShortenBefore(const TrafficNode& arm, const TrafficNode& end);
 
 bool HasOpenEnd(const RoadSegmentCreator& segment);
-// Such a street comes along with its junction as it is. That could be dragged past its far end, and would turn it into a hook.
+// Such a street comes along with its junction unchanged. Else one could drag the junction past the street's far end, which
+// would make a hook of the street.
 bool IsShortDeadEnd(const RoadSegmentCreator& street);
 
 // The short dead end before a junction comes along with that. When the end itself was dragged, it stays there.

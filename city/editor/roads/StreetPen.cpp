@@ -170,7 +170,7 @@ void StreetPen::Join(RoadTools& tools, TrafficNode& node) {
     End(tools);
 }
 
-// Between two ends that lie so near, there is no room for a street. The one that ends there leads on to the other.
+// Between two ends that lie so near, there is no room for a street. The street that ends at one of them leads on to the other.
 bool StreetPen::LeadOnTo(RoadTools& tools, TrafficNode& node) {
     for (const auto& [from, to] : {std::pair(startsAt_.Get(), &node), {&node, startsAt_.Get()}}) {
         const std::optional<DrawnEnd> end = DrawnEnd::WithoutPlaces(from);

@@ -23,7 +23,8 @@ public:
     void ForgetRefusal() { wasRefused_ = false; }            // its fields have changed
     bool HasBeenRefused() const { return hasBeenRefused_; }  // it may have been changed since
 
-    // Of a street that has no stretch yet. Unless somebody sets them, they are those of the road from which it leads on.
+    // The lanes of a street that has no stretch yet. Unless the designer sets them, they are like those of the road that the
+    // street continues.
     struct FirstLanes {
         int Count = 1;
         bool IsOneWay = false, AreSet = false;

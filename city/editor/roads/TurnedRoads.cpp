@@ -62,7 +62,7 @@ struct ArmAndEnd {
     LaneRules Lanes;  // of the street between them
 };
 
-// Those that look at each other most come first, so that no street takes the arm right before another one.
+// The pairs that face each other best come first, so that no street takes the arm right before another street.
 static std::vector<ArmAndEnd> PairAsTheyLook(const RoadSegmentCreator& junction, const std::vector<StreetToTurn>& streets,
                                              float leastCosine) {
     std::vector<std::pair<float, ArmAndEnd>> candidates;

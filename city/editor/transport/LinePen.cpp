@@ -190,7 +190,7 @@ static bool IsSameRing(std::span<const Ref<Path>> ring, std::span<const Ref<Path
 void LinesInChange::Mend() const {
     for (const Line& before : before_) {
         TrafficPublicRoute* line = before.Route.Get();
-        if (!line || line->waymarks.size() != before.Waymarks) continue;  // its designer has just led it there
+        if (!line || line->waymarks.size() != before.Waymarks) continue;  // the designer has just led the line there
         line->MoveWaymarks();
         const bool hasOtherStops =
             !before.Paths.empty() && line->IsWhole() &&

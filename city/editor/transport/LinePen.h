@@ -13,7 +13,7 @@ public:
     // Of its fields. A tram or a train gets rails; a bus runs without.
     static void AfterChange(TrafficPublicRoute& line, std::string_view field);
     void Begin(TrafficPublicRoute& line);      // or goes on with one. Without vehicles, it gets buses
-    void BeginAnew(TrafficPublicRoute& line);  // it keeps its streets until the first click that gives it others
+    void BeginAnew(TrafficPublicRoute& line);  // the line keeps its streets until the first click on another one
     TrafficPublicRoute& BeginNew(Stage& stage);
     void Click(Path* street, const Vec3& point);
     void End() { line_ = nullptr; }

@@ -83,8 +83,8 @@ struct Furnisher::Inside {
         Add({middle, to});
     }
 
-    // The node at a place of a walkway: one of its ends, or a new one that splits it. Who comes from the point, or goes there,
-    // passes all corners.
+    // The node at a place of a walkway: one of its ends, or a new one that splits it. People on their way to or from the
+    // point pass all corners.
     PedestrianNode& NodeAt(const PlaceAtLine& place, Vec2 point) {
         const Walkway walkway = Walkways[place.Line];
         const float length = walkway.Line().Length();

@@ -42,8 +42,8 @@ struct Lot {
     RandomGenerator Random;
 };
 
-// Cuts a piece of land again and again until the pieces have the size of houses. Each piece draws its own numbers, so that it
-// stays as it is when another one changes.
+// Cuts a piece of land again and again until the pieces have the size of houses. Each piece draws its own numbers, so that the
+// others stay as they are when one changes.
 void Divide(const Ring& land, RandomGenerator random, std::vector<Lot>& lots) {
     constexpr float LongestSide = 28.5f;
     constexpr float Squarish = 0.99f;  // so that millimetres do not turn a square block

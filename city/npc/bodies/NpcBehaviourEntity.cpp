@@ -63,7 +63,7 @@ void NpcBehaviourEntity::OnCreate() {
     CanControl = true;
     // The entity moves the object. An agent only lets others walk round it.
     if (auto* agent = Owner().Get<NavMeshAgent>()) agent->updatePosition = agent->updateRotation = false;
-    // A hull would stop at it as at a wall. RunOverSystem says what becomes of who stands there.
+    // Else the hull of a car would stop at the character as at a wall. RunOverSystem hurts people whom cars run over.
     if (auto* collider = Owner().Get<Collider>()) collider->LetPass(Layers::MaskOf("Car"));
     if (auto* reaction = Owner().Get<INpcHitReaction>()) reaction->OnDeathEffectFinished.Add(this, [this] { LeaveEntity(); });
     WeaponHolder().OnSelectWeapon.Add(this, [this](NpcWeaponHolder&, WeaponType) {

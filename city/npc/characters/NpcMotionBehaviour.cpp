@@ -28,7 +28,7 @@ float NpcMotionBehaviour::SpeedFactor() const {
     return isShooting_ && npcBehaviour_ ? std::max(npcBehaviour_->ReducationFactor(), 1.0f) : 1;
 }
 
-// That of its entity, which a blast shoves.
+// The gait of the character's entity, which a blast shoves.
 AnimatorMovementComponent& NpcMotionBehaviour::Gait() {
     World* world = entity_ ? World::FindDefault() : nullptr;
     auto* shared = world ? world->Entities().TryEdit<AnimatorMovementComponent>(entity_->RelatedEntity()) : nullptr;

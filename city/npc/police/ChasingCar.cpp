@@ -262,7 +262,7 @@ bool ChasingCarBehaviour::MustBrake() const {
     return MustBrakeFor(player, {Owner().Position(), Owner().Forward(), box->Size(), rb->Velocity()});
 }
 
-// Whether one of its own is in its way, and nearer to the player. A faster car sees it from farther away.
+// Whether another police car is in its way, and nearer to the player. A faster car sees it from farther away.
 bool ChasingCarBehaviour::IsInQueue() const {
     constexpr float Braking = 6, Apart = 1;  // m/s², metres
     const auto room = [](float speed) { return Apart + speed * speed / (2 * Braking); };
@@ -280,7 +280,7 @@ bool ChasingCarBehaviour::IsInQueue() const {
     return ahead->Distance - half.z < room(closing);
 }
 
-// In a queue it only nudges the one ahead, and no further than until it can shoot: it would push that one into the player.
+// In a queue it only nudges the one ahead, and no further than until it can shoot: it would push that car into the player.
 bool ChasingCarBehaviour::MayCreepUp() const {
     constexpr float Creeping = 0.3f, Within = 0.7f;  // m/s; metres: the other one may still shove it back a little
     return Length(rb->Velocity()) < Creeping && distanceToTarget_ > maxDistanceToFollow - Within;

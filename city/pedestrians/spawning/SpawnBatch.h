@@ -43,7 +43,7 @@ private:
     std::map<Entity, int> takenSeats_;  // that were promised in this batch
     TalkSpawnSettings talk_;
     double now_ = 0;
-    std::vector<uint32_t> seeds_;  // one for each who is asked for
+    std::vector<uint32_t> seeds_;  // one for each pedestrian
     size_t talkers_ = 0;
     std::map<Entity, std::vector<Wearer>> newcomers_;  // by both ends of their first leg
 };

@@ -13,7 +13,7 @@ namespace {
 
 enum class Side { Nearer, Other };  // of the passer's line
 
-// How far somebody who stands has to step to that side, so that nobody runs into him.
+// How far a standing person has to step to that side, so that no passer runs into him.
 Vec3 WayToLetPass(std::span<const PassingCharacter> passers, const Vec3& position, float radius, Side wanted) {
     constexpr float SameFloor = 1.5f;  // metres
     constexpr float Notice = 1;        // seconds before they would meet

@@ -21,7 +21,7 @@ float ShareToStruck(const Target& target, const BulletWayComponent& way) {
 
 struct Struck {
     float Share = 2;      // of the way that is free
-    float MarkShare = 2;  // where one sees whom it hurts
+    float MarkShare = 2;  // where the mark belongs: on the person who is hurt
 };
 
 Struck FindTarget(const EntityManager& entities, const BulletWayComponent& way) {

@@ -182,7 +182,8 @@ struct PlayerTargetSystem : System {
     }
 
     void Hide() { MoveTo({CrossHairComponent::OutOfSight}); }
-    // It faces the eye, and is large enough to be seen from there. Whoever shoots past the camera sees it where he aims.
+    // The crosshair faces the eye, and is large enough to be seen from there. A player who shoots past the camera sees it where
+    // he aims.
     void Mark(const Vec3& player, const Vec3& place, float farthestWall = BulletRange, float scale = 1) {
         const std::optional<Vec3> struck = FindStruck(GetWorld(), player, place, farthestWall);
         const Vec3 aim = OnGround(place) + Up * settings_->DefaultAimPointYPosition;

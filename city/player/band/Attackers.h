@@ -22,7 +22,7 @@ struct Shooters {
     explicit Shooters(EntityManager& entities) : OnFoot(entities), InCars(entities) {}
 };
 
-// The nearest one who fires, and whose bullets get there.
+// Where the nearest shooter stands whose bullets get to `from`.
 std::optional<Vec3> FindShooter(Shooters& shooters, const Vec3& from);
 
 // How far the band's fire sweeps to each side when it fires back on its own. It seldom hits, since a player who aims at nobody

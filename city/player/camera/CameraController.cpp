@@ -118,7 +118,7 @@ Routine CameraController::SwitchCamera(Ref<SceneObject> target, PlayerActorType 
     activeCamera_->follow = activeCamera_->lookAt = nullptr;
     co_await Seconds(0.05f);
     VirtualCamera* camera = GetCamera(newActorType);
-    if (!camera) co_return;  // the old one stays where it is
+    if (!camera) co_return;  // the old camera stays where it is
     ChangeCamera(*camera);
     SetTarget(target.Get());
 }

@@ -39,7 +39,7 @@ private:
     Query<On<PlayerTag>> players_{Required};
     Query<const PlayerNpcComponent, On<PlayerTag>> characters_;
     Query<PlayerMobNpcComponent> band_;
-    float secondsInFlames_ = 0;  // less those that he has driven since
+    float secondsInFlames_ = 0;  // while the car stands; seconds of driving are taken off
     IPlayerInteractCarService* playerInteractCarService_ = nullptr;
     ICarConverter* carConverter_ = nullptr;
 };

@@ -98,7 +98,7 @@ void PlayerLifePresenter::RepeatWarning() {
     fireWarning_ = nullptr;
 }
 
-// Also those that only his car has felt.
+// Also the hits that only the player's car has felt.
 void PlayerLifePresenter::ShowHits() {
     if (const std::optional<Vec3> way = WayToShooterOfPlayer()) hits_.Add(*way);
     if (const SceneCamera* camera = SceneCamera::Main(GetStage())) hits_.Show(*camera, GetStage().Time.Now().Delta);

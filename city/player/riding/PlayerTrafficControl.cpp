@@ -139,7 +139,7 @@ std::span<const int> LanesBeside(const engine::EntityManager& entities, Entity c
                                                                        : std::span<const int>();
 }
 
-// How far along the ways their buttons stand. In a crossing they all begin at one point, where buttons would hide each other.
+// How far along the ways their buttons stand. In a crossing, all ways begin at one point, where buttons would hide each other.
 float OffsetOfButtons(const PathGraph& graph, std::span<const PathConnectionElement> ways) {
     constexpr float Apart = 7, Farthest = 40;  // metres
     const auto isClear = [&](float distance) {

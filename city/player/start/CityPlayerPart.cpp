@@ -50,7 +50,7 @@ void AddCameras(CityBuilder& city, const RigidTransform& start) {
     constexpr float Height = 12, Pitch = 30;
     if (city.Find<SceneCamera>()) return;
     if (const SceneObject* cameras = Assets::LoadTemplate("City/PlayerCameras")) city.Stage().Copy(*cameras, &city.Root());
-    // There it stays where nobody is to be followed.
+    // The camera stays there in a scene without a player to follow.
     city.Camera().Owner().SetPositionAndRotation(start.Position + Up * Height, start.Rotation * FromEuler({Pitch, 0, 0}));
 }
 

@@ -102,7 +102,7 @@ void PlayerEntityTriggerProccesor::ProcessTrigger(Entity trigger) {
     const auto* place = entities.TryGet<LocalToWorld>(trigger);
     if (!level || !place) return;
     playerSession_.SetSpawnPlace({place->Position, place->Rotation});
-    if (presenter_) presenter_->SwitchWorldButtonState(false);  // that of a trigger around this one
+    if (presenter_) presenter_->SwitchWorldButtonState(false);  // the button of a trigger around this one
     if (!level->IsAvailable()) return;
     if (level->InteractType == TriggerInteractType::Auto) return TriggerIsBlocked ? void() : Fire(trigger);
     if (!presenter_) return;

@@ -31,7 +31,7 @@ static bool IsReversedOnRoad(const Path& path) {
            !IsPlace(path.connectedTrafficNode.Get());
 }
 
-// What is wrong with it, and what to do about that. Empty: nothing.
+// What is wrong with a path, and what a designer can do about it. Empty: nothing.
 static std::string FaultOf(const Path& path) {
     if (IsReversedOnRoad(path))
         return "has cars reverse, and others touch them. Switch off the \"Backward direction\" of its waypoints.";

@@ -38,7 +38,7 @@ struct Bus {
     Vec3 Middle, Along;
 };
 
-// One at each metre of this line, which turns with it.
+// A bus at each metre of this line, turned along it.
 static std::vector<Bus> BusesOn(std::span<const Vec3> line) {
     constexpr float Step = 1, ToAxle = 3;  // metres
     std::vector<Bus> buses;

@@ -20,7 +20,7 @@ bool TrafficNodeCrosswalk::NodesEnabled() const {
 }
 
 void TrafficNodeCrosswalk::Connect(TrafficNodeCrosswalk& other) {
-    // They look at each other: what is left here is right there.
+    // The two crosswalks face each other: the left end of one is opposite the right end of the other.
     if (pedestrianNode1) pedestrianNode1->AddConnection(other.pedestrianNode2.Get());
     if (pedestrianNode2) pedestrianNode2->AddConnection(other.pedestrianNode1.Get());
 }

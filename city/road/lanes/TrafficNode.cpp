@@ -360,7 +360,8 @@ void TrafficNode::ConnectSegments(const AutoConnectionSettings& settings) {
 
     if (present && present->connectedTrafficNode != facing) DisconnectCrosswalks(*this, *present);
     const TrafficNode* endBefore = present ? present->connectedTrafficNode.Get() : nullptr;
-    // The gap between two drawn streets was like both of them. What comes in its place has nothing of the other one.
+    // The gap between two drawn streets was like both of them. The street that comes in its place takes nothing from the
+    // farther of the two.
     const bool wasGap = endBefore && endBefore != facing && DrawnEnd::Of(this) && DrawnEnd::Of(endBefore);
     const std::optional<LaneRules> ofGap = endBefore == facing ? std::nullopt : LaneRules::OfGap(*this, *facing);
     const LaneRules rules = ofGap ? *ofGap : LaneRules(*this, endBefore && !wasGap ? *endBefore : *facing);

@@ -65,8 +65,8 @@ static Path* NearestLane(const RoadSegmentCreator& street, const TrafficNode& no
     return nearest;
 }
 
-// The lane onto which its cars come back. Before a bend, several lanes move so far aside that another one may lie where this
-// one was. But none lies between it and its places.
+// The lane onto which the cars of a row come back. Before a bend, several lanes move so far aside that another lane may lie
+// where this one was. But no lane lies between it and the row.
 static Path* LaneBeside(const ParkingLineData& row, std::span<RoadSegmentCreator* const> streets) {
     const std::vector<TempParkingPathNodeData>& wayOut = row.SavedExitPath.Nodes;
     Path* beside = nullptr;

@@ -14,7 +14,8 @@ float MetresToPlace(std::span<const Vec3> line, const Vec3& point, const Vec3& p
 std::vector<Vec3> LaneBefore(std::span<const Vec3> lane, Vec3& swingsIn, const Vec3& next);
 void TakeSpeedOfLane(const Path& wayIn, const Path& lane, int shared);  // on so many of its points
 
-// The rows of parking places of a street while it is cut. They stay where they are, each beside the part that lies there then.
+// The rows of parking places of a street while it is cut. The rows stay where they are, each beside the part of the street that
+// lies there then.
 class ParkedRows {
 public:
     void TakeFrom(RoadSegmentCreator& street);  // which is a drawn street again

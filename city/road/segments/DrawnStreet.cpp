@@ -146,8 +146,7 @@ static float HeightAt(std::span<const Vec3> line, float metres) {  // on the gro
     return line.back().y;
 }
 
-// A level line gets the heights of another one that leads to the same place. Where their bends differ, it rises in step with
-// it.
+// A level line gets the heights of another line to the same place. Where their bends differ, both rise in step.
 static void TakeHeights(std::span<Vec3> line, std::span<const Vec3> from) {
     const std::vector<Vec3> ground = OnGround(from);
     size_t known = 0;  // the last point that lies on both

@@ -55,8 +55,9 @@ void DrawnStreet::CreateLanes(int position) {
     }
 }
 
-// How the lanes bend at each control node. At the ends they don't: there they meet those of their neighbours. A street that
-// joins lanes bends at once, and its outer ones would get a kink if they moved apart as late as behind a straight piece.
+// How the lanes bend at each control node. At the ends of the street they don't: there they meet the lanes of the next one. A
+// street that joins lanes bends at once, and its outer ones would get a kink if they moved apart as late as behind a straight
+// piece.
 std::vector<StreetBend> DrawnStreet::Bends() const {
     const float open = joinsLanes ? 8 : 4;  // metres
     const std::vector<Vec3> line = PathHelper::ControlPoints(*CustomPath());
@@ -163,7 +164,8 @@ Vec3 DrawnStreet::GetLaneOffset(int laneIndex, int side, const Vec3& cross) cons
                                                segment_.dividerWidth);
 }
 
-// The control nodes beside the one that moved have turned, too. What lies farther away stays where somebody may have put it.
+// The control nodes beside the one that moved have turned, too. Nodes farther away stay, since a designer may have put them
+// there.
 void DrawnStreet::SetOffsetLanes(int localIndex) { FollowControlNodes(localIndex - 1, localIndex + 1); }
 
 void DrawnStreet::RecalculateCustomPaths() { FollowControlNodes(0, std::numeric_limits<int>::max()); }

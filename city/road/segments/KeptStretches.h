@@ -7,7 +7,8 @@
 
 namespace city {
 
-// Several streets in line, while they are one that is cut anew. What a designer set for each of them stays where it was.
+// Several streets in line, while they are joined to one street and cut anew. What a designer set for each street stays where it
+// was.
 class KeptStretches {
 public:
     explicit KeptStretches(const StreetCourse& course);

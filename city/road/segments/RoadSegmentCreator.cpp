@@ -418,7 +418,7 @@ void RoadSegmentCreator::ClearNullNodes() {
 
 void RoadSegmentCreator::Rotate(float angle) { Owner().SetLocalRotation(Owner().LocalRotation() * AngleAxis(angle, Up)); }
 
-// Its neighbours stay where they are, so what leads to them does, too.
+// The saved segment has no neighbours, and so no streets to them.
 bool RoadSegmentCreator::SaveToPrefab() {
     SceneObject& copy = GetStage().Copy(Owner(), Owner().Parent());
     for (TrafficNode* node : copy.GetAllInChildren<TrafficNode>(/*includeInactive=*/true)) node->ClearExternalPaths();

@@ -45,8 +45,8 @@ static const TrafficNode* RoadInTheWayOf(const TrafficNode& arm, float metres) {
     return gap > LeastGap && ahead > InLine * gap ? nullptr : next;
 }
 
-// An arm has green together with the road that it goes on with. One that faces none joins those who are fewer: three streets
-// that cross each other would have the time of one.
+// An arm has green together with the road that it goes on with. An arm that faces no other one gets green with the fewer arms:
+// three streets that cross each other would have the time of one.
 static TrafficLightHandler* HandlerForArm(const TrafficLightCrossroad& crossroad, const TrafficNode& arm,
                                           const std::vector<TrafficNode*>& others) {
     constexpr float GoesOn = 0.9f;  // a cosine
@@ -101,8 +101,8 @@ TrafficNode* RoadSegmentCreator::AddArm(const std::optional<Vec3>& towards) {
     return arm;
 }
 
-// The yaw of an arm in it, in degrees. Where there is more room than an arm needs, it looks where it is wanted. None where its
-// neighbours leave too little.
+// The yaw of a new arm in the gap between two others, in degrees. Where there is more room than it needs, it looks `towards`
+// there. None where its neighbours leave too little.
 std::optional<float> RoadSegmentCreator::FindGap(const std::vector<TrafficNode*>& arms,
                                                  const std::optional<Vec3>& towards) const {
     // Degrees to its neighbours. Below the first, cars get stuck; below the second, they crawl through a wider junction.

@@ -55,7 +55,7 @@ void RoadSegmentCreator::CreateAutoPaths(bool autoIndex) {
                 TryToCreateLeftTurnPath(position, laneIndex, customNext, paths);
                 TryToCreateStraightPath(position, laneIndex, customNext, paths);
                 TryToCreateRightPath(position, laneIndex, customNext, paths);
-                if (autoIndex) break;  // each of them found its own target
+                if (autoIndex) break;  // each of the three found its own target
             }
         }
         node->lanes = std::move(lanes);

@@ -40,7 +40,7 @@ struct StreetBend {
 
     // Nobody takes a bend at the speed of a straight road. For each waypoint, in km/h.
     static std::vector<float> SpeedLimits(const Path& lane);
-    // `before` are the limits of the bends as they were. Where somebody has set another one, that stays.
+    // `before` are the limits of the bends as they were. A limit that a designer has set stays.
     static void SlowDown(const Path& lane, std::span<const float> before = {});
 };
 

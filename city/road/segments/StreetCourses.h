@@ -52,7 +52,7 @@ struct StreetMeeting {
 TrafficNode* NextTo(const TrafficNode& end, const RoadParent& roads);
 // None where the street was not drawn.
 std::optional<StreetCourse> DrawnCourse(RoadSegmentCreator& street, const RoadParent& roads);
-// That of the street, and all others. Those that go on into each other are one.
+// The course of the street, and those of all others. Streets that go on into each other have one.
 StreetCourses FindCourses(RoadSegmentCreator& street, const RoadParent& roads, RingIsOpen ring);
 std::vector<StreetMeeting> FindMeetings(const StreetCourse& course, const StreetCourse& other);
 

@@ -30,7 +30,7 @@ struct Piece {
     TrafficNode* End = nullptr;  // that the junction is joined to
     bool IsGap = false;          // before another street that leads on, so it may be short
     bool IsOpen = false;         // and goes where it is too short
-    // The one that is planned before that node.
+    // The junction that is planned before that node.
     std::optional<Vec3> NextJunction = {};
 };
 
@@ -113,7 +113,7 @@ struct Crossing : StreetMeeting {
         }
         return pieces;
     }
-    // That leads on where the other one ends. Null where both do.
+    // The street that leads on where the other one ends. Null where both lead on.
     const CutStreet* JoinedStreet() const {
         const auto leadsOn = [](const CutStreet& street) { return street.Before && street.Behind; };
         const auto& [street, other] = Streets;
@@ -442,7 +442,7 @@ std::vector<StreetWithoutRoom> FindPlacesWithoutRoom(RoadSegmentCreator& street)
         const std::vector<Vec3> line = PathHelper::ControlPoints(*street.drawnStreet.CustomPath());
         junctions.clear();
         places = PlanJunctionsAlong(*courses.Own, courses.Others, junctions);
-        // The streets that this one continues may cross others, too.
+        // This street may continue streets that cross others, too.
         std::erase_if(places, [&](const StreetWithoutRoom& one) {
             return !courses.Own->IsRing && PathHelper::DistanceTo(line, one.Place) >= LeastPiece;
         });

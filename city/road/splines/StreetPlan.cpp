@@ -246,7 +246,7 @@ void BuildCrossing(RoadSegmentCreator& creator, std::span<const Arm> arms) {
     creator.CreateAutoPaths(/*autoIndex=*/false);
     creator.crosswalks.UpdateCrosswalk();
     creator.lights.TryToAddLights();
-    creator.ConvertToCustom();  // its arms stay where they lie
+    creator.ConvertToCustom();  // so that its arms stay where they lie
 }
 
 }  // namespace city

@@ -64,7 +64,7 @@ size_t CountOf(std::span<const std::string_view> choices) {
     return std::ranges::count_if(choices, std::not_fn(&std::string_view::empty));
 }
 
-// A type's own fields come before those of its base: they are what it is there for.
+// A type's own fields come before those of its base: they are the ones that players look for.
 std::vector<const Field*> InMenuOrder(const TypeInfo& type) {
     std::vector<const Field*> ordered;
     size_t end = type.Fields().size();

@@ -9,7 +9,7 @@
 // The small views of the start menu. They show what the controller gives them, and raise events only for what the player does.
 namespace city {
 
-// The list of scenes, in groups. Each says in a line what it is.
+// The list of scenes, in groups. Each has a line of description.
 class MainMenuSceneSelectionView : public Component {
 public:
     Event<int> OnSelectedSceneChanged;  // a place in the full list

@@ -50,7 +50,7 @@ struct RevertTrafficCulledPhysicsSystem : System {
         for (const Entity car : cars_.Snapshot()) {
             if (graph_ && IsLongInBend(entities, *graph_, car, Time().Delta)) continue;
             LocalTransform& at = entities.Edit<LocalTransform>(car);
-            if (city_ && city_->Terrain) {  // there, one has seen it on its wheels
+            if (city_ && city_->Terrain) {  // on hills, the car was seen on its wheels
                 const LocalToWorld& seen = entities.Get<LocalToWorld>(car);
                 at = {seen.Position, seen.Rotation, at.Scale};
             } else

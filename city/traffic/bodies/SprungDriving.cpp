@@ -14,7 +14,8 @@ struct TrafficInputSystem;
 
 namespace {
 
-// The waypoints that a car has not reached yet, on into its next path. Of one that changes lanes, those of the other lane.
+// The waypoints that a car has not reached yet, on into its next path. For a car that changes lanes, the waypoints of the other
+// lane.
 class WayAhead {
 public:
     WayAhead(const PathGraph& graph, const TrafficPathComponent& path, const TrafficDestinationComponent& to,
@@ -123,7 +124,7 @@ float GentleThrottle(float throttle, float tooFast) {
     return throttle * std::min(tooFast / FullBrakeAt, 1.0f);
 }
 
-// Those that roll on springs now: their own, or their hull's.
+// Cars that roll on springs now: their own, or their hull's.
 template <typename... Terms>
 struct DrivenCars {
     using Driven = On<TrafficTag, HasDriverTag, AliveTag>;

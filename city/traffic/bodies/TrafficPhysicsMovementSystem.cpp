@@ -78,8 +78,8 @@ SYSTEM(TrafficPhysicsMovementSystem)
     .In<TrafficFixedUpdateGroup>()
     .After<TrafficProcessMovementDataSystem, TrafficSimpleMovementSystem>();
 
-// A body that nobody drives, or that was pushed hard, goes where it is pushed and skids to a halt. Its records follow it: other
-// cars read them.
+// A body that nobody drives, or that was pushed hard, goes where it is pushed and skids to a halt. The car's records follow its
+// body: other cars read them.
 struct TrafficLooseBodySystem : System {
     template <typename... Reason>
     using Cars = LiveBodies<BodyVelocity, SpeedComponent, VelocityComponent, TrafficMovementComponent, const LocalTransform,

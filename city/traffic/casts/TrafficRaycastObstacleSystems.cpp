@@ -38,7 +38,7 @@ struct TrafficRaycastObstacleSystem : System {
                 const auto hit = physics.CastShape(PhysicsShape::Box(piece.HalfSize * 2.0f), piece.Rotation(), piece.From,
                                                    piece.From + piece.Direction * piece.Length, {{categories, categories}});
                 if (!hit) continue;
-                if (car.Round && car.Round->Left == hit->Body) continue;  // its way keeps clear of that one
+                if (car.Round && car.Round->Left == hit->Body) continue;  // its way keeps clear of the car that it overtakes
                 if (!Counts(at.Self, hit->Body)) break;
                 const float distance = piece.Start + hit->Fraction * piece.Length;
                 const float toTurnOut = MayTurnOut(at.Self, car, hit->Body) ? RoomToTurnOut : 0;

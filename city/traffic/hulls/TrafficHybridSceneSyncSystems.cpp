@@ -22,7 +22,7 @@ void Follow(SceneAdapterComponent& shown, const LocalToWorld& entity, float seco
     shown.Synced = true;
 }
 
-// A hull whose state is not decided yet follows, too. It would else take its entity back to where that appeared.
+// A hull whose state is not decided yet follows, too. Else it would take its entity back to where the car appeared.
 void SyncPose(const PhysicsHybridEntityAdapter& hull, LocalTransform& entity, const LocalToWorld& seen,
               SceneAdapterComponent& shown, float seconds) {
     SceneObject& object = hull.Owner();

@@ -55,7 +55,7 @@ bool HasStrayCar(const EntityManager& entities, const CarGrid& cars, const Vec3&
     });
 }
 
-// Somebody may stand between the two lanes. Whoever turned towards him would wait there, aslant in his own.
+// Somebody may stand between the two lanes. A car that turned towards him would wait there, aslant in its own lane.
 bool IsSomebodyBetween(std::span<const Vec3> people, const Vec3& from, const Vec3& to, float width) {
     constexpr float SideSpace = 0.7f;  // metres
     const Vec3 way = Flat(to - from);
@@ -93,7 +93,7 @@ int ChooseLane(const View& view, int path, Entity car, const LocalTransform& at,
     int best = -1, least = own.Count - view.Config.MinCarDiffToChangeLane + 1;
     for (const int lane : lanes) {
         if (!view.Graph.GetPathData(lane).IsAvailable(group)) continue;
-        // Where lanes become one, their cars take turns. The other one is empty meanwhile, but nobody gets on sooner there.
+        // Where lanes become one, their cars take turns. The other lane is empty meanwhile, but no car gets on sooner there.
         if (!isBlocked && view.Graph.Merge(lane, path)) continue;
         const int bonus = view.Graph.GetConnectedPaths(lane).size() > ways;
         const int count = QueueAhead(view.Cars, view.Graph, lane, car, at.Position).Count - bonus;

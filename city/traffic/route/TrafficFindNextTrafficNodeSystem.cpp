@@ -66,7 +66,7 @@ struct TrafficFindNextTrafficNodeSystem : System {
         });
     }
 
-    // The current path ends in the middle of another. False while the node where that one begins is not there.
+    // The current path ends in the middle of another. False while the node at the other path's beginning is not loaded.
     bool ContinueOnJoinedPath(const PathGraph& graph, int current, TrafficDestinationComponent& destination) const {
         const EntityManager& entities = Entities();
         const int joined = graph.Exist(current) ? graph.GetPathData(current).ConnectedPathIndex : -1;

@@ -148,7 +148,7 @@ SYSTEM(TrafficFixedRouteSwitchTargetNodeSystem)
     .In<TrafficProcessNodeGroup>()
     .After<TrafficTargetAchievedSystem, TrafficEnteringLinkedNodeEventSystem>();
 
-// Puts a vehicle that has changed lanes onto its new path. The element at which it joined that lies behind it then.
+// Puts a vehicle that has changed lanes onto its new path. The route element at which it joined the path lies behind it then.
 struct TrafficFixedRouteChangeLaneReachedSystem : System {
     Query<TrafficFixedRouteComponent, TrafficChangeLaneComponent, TrafficDestinationComponent, TrafficPathComponent,
           TrafficTargetDirectionComponent, SpeedComponent, const LocalTransform,

@@ -70,7 +70,7 @@ float PlacesForLine(const PathGraph& graph, const SpawnRange& range, std::span<c
 
 struct Model {
     Entity Prefab;
-    float WeightUpTo;  // its own and that of those before
+    float WeightUpTo;  // the weight of this model and of all before it
     TrafficGroupType Group;
     Vec3 Size;
 };
@@ -100,7 +100,8 @@ bool HasPeople(const EntityManager& entities, const RigidTransform& place, const
     });
 }
 
-// Looks for places where cars can appear, one after the other. They keep their distance to each other and to all that is there.
+// Looks for places where cars can appear, one after the other. New cars keep their distance to each other, to other cars and to
+// people.
 class SpawnPass {
 public:
     SpawnPass(EntityManager& entities, std::vector<Entity> nodes, const SpawnRange& range, const TrafficObstacleConfig& config,

@@ -147,7 +147,7 @@ struct TrafficAreaEnterQueueSystem : System {
 };
 SYSTEM(TrafficAreaEnterQueueSystem).In<TrafficAreaSimulationGroup>().After<TrafficAreaExitWaitSystem>();
 
-// A locked lane has no free place, so cars choose another way. Those on their way there keep going.
+// A locked lane has no free place, so cars choose another way. Cars on their way there keep going.
 struct TrafficAreaLockSystem : System {
     Query<On<TrafficAreaComponent, TrafficAreaUpdateLockStateTag>> areas_{Required};
     Query<const TrafficAreaNode, TrafficNodeSettingsComponent, TrafficNodeCapacityComponent, Maybe<const TrafficAreaLockedLane>>

@@ -77,7 +77,8 @@ struct TrafficAreaObserveSystem : System {
         for (const Entity car : gone) TrafficAreaQueues::LetGo(Entities(), car);
     }
 
-    // So would one that has taken another street between the entrance and the barrier. If it comes after all, it joins there.
+    // A car that has taken another street between the entrance and the barrier would hold up the others, too. If it comes after
+    // all, it joins the queue there.
     void DropTheLost(Entity area) const {
         const auto comes = [&](const std::vector<int>& ways, Entity car) {
             const auto* path = Entities().TryGet<TrafficPathComponent>(car);

@@ -5,8 +5,8 @@
 
 #include <vector>
 
-// The two queues of an area. A car stands in at most one of them, and there once. Each change wakes the systems that it
-// concerns.
+// The two queues of an area. A car stands in at most one of them, and there once. The systems that watch a queue run after
+// each change.
 namespace city::TrafficAreaQueues {
 
 void JoinQueue(EntityManager& entities, Entity area, Entity car, bool atFront);

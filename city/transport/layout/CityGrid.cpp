@@ -67,7 +67,7 @@ std::vector<GridStreet> CityGrid::FindRing(Int2 low, Int2 high, std::span<const 
         return std::ranges::find(others, street.From, &GridStreet::From) != others.end();
     };
     const auto sum = [](Int2 sides) { return sides.x + sides.y; };
-    std::tuple least(INT_MAX, 0, 0);  // streets that it loses, those that it shares, and how far its sides have moved
+    std::tuple least(INT_MAX, 0, 0);  // streets that the ring loses, streets that it shares, and how far its sides have moved
     const auto consider = [&](Int2 from, Int2 to) {
         const int lost = std::max(2 * (sum(high - low) - sum(to - from)), 0);
         const int moved = sum(glm::abs(from - low)) + sum(glm::abs(to - high));

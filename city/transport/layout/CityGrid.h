@@ -13,7 +13,7 @@ namespace city {
 // One direction of the street between two crossings, before the roads are connected.
 struct GridStreet {
     TrafficNode* From;  // of the crossing that it leaves
-    TrafficNode* To;    // of the one that it leads to
+    TrafficNode* To;    // of the crossing that it leads to
 
     Vec3 Direction() const { return From->Owner().Forward(); }
     Vec3 At(float metres) const { return From->Owner().Position() + Direction() * metres; }

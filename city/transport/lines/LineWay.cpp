@@ -110,7 +110,7 @@ LaneChangeRoom LaneChangeIn(float metresBehindCrossing) {
 
 namespace {
 
-// The paths that leave the lane at which this one ends.
+// The paths that leave the lane at the end of this path.
 std::span<const Ref<Path>> WaysOn(const Path& path) {
     const TrafficNode* end = path.connectedTrafficNode.Get();
     if (!end || path.pathConnectionType != PathConnectionType::TrafficNode) return {};

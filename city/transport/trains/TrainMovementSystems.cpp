@@ -59,8 +59,8 @@ struct TrainMover : System {
         return {next->Position + lift, Slerp(at.Rotation, LookRotation(Heading(*next, path, to, bounds, route)), share)};
     }
 
-    // From its rear axle to its front one. A car that turned with the rail under its middle would swing its ends into the next
-    // lane.
+    // From the car's rear axle to its front axle. A car that turned with the rail under its middle would swing its ends into
+    // the next lane.
     Vec3 Heading(const PositionOnRoad& middle, const TrafficPathComponent& path, const TrafficDestinationComponent& to,
                  const BoundsComponent& bounds, const TrafficFixedRouteComponent* route) const {
         const float toAxle = bounds.Size.z * 0.4f;
