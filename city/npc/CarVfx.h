@@ -72,7 +72,7 @@ private:
 // Of the hull of a player's car.
 class PlayerHullHealth : public HybridCarHealth {
 public:
-    // Nobody's once he has left it: then his bullets hurt it, too.
+    // The player's while he sits in the car. Once he has left it, his bullets hurt it, too.
     city::FactionType FactionType() const override;
 
 protected:

@@ -41,7 +41,7 @@ struct NpcNavAgentComponent {
 
 // --- how it moves ---
 
-// Its gait relative to its aim. Also what its animator blends by.
+// A character's gait relative to its aim. Its animator blends motions by this.
 struct AnimatorMovementComponent {
     float CurrentSideLerp = 0;     // from -1 to 1: the angle from the aim to the way, by a right angle
     float CurrentForwardLerp = 0;  // 0: it stands; 1: it runs; negative: backwards
@@ -52,7 +52,7 @@ struct AnimatorMovementComponent {
     float WantedSpeed = 0;   // m/s in that step
     float Headway = 1;       // the share of its way that it gets on, smoothed: 0 against a wall
 };
-// Of one that nobody steers. Where something holds it, it is not to run on the spot.
+// On characters that no player steers, so that they don't run on the spot where something holds them.
 struct HeadwayComponent {
     Vec3 Place{0, 0, 0};  // where it last got on
     float Seconds = 0;    // for which it has tried to go on since, or rested from that
@@ -69,7 +69,7 @@ struct NpcStateComponent {
     bool IsFalling = false;
     Vec3 GroundNormal{0, 1, 0};
 };
-// What its animator is told of a fall, and what it answers.
+// What the animator is told of a character's fall, and what the animator answers.
 struct AnimatorStateComponent {
     bool IsFalling = false;
     bool ShortFalling = false;

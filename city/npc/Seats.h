@@ -44,7 +44,7 @@ struct ICarSlots {
     virtual void ExitCarAll(bool includeDriver, const std::function<void(SceneObject& npc, bool isDriver)>& onExit = {}) = 0;
     virtual SceneObject* ExitDriver() = 0;
     virtual void ThrowOutAll() = 0;  // dead: the car has burst
-    // What strikes the car there may strike somebody who leans out of it instead. False: nobody.
+    // A shot at the car may hit somebody who leans out of a window there. False: it hits nobody.
     virtual bool TakeShot(int damage, const Vec3& point, const Vec3& direction) = 0;
     virtual void Initialize(INpcInteractCarService& service) = 0;
 

@@ -44,7 +44,7 @@ struct PlayerCarStart {
     std::optional<Color> Paint;  // none: one that people buy
 };
 
-// Puts a car elsewhere, with its hull and its body. It stands there.
+// Puts a car elsewhere, with its hull and its body, and stops it.
 void PutCar(EntityManager& entities, Entity car, const RigidTransform& at);
 
 class PlayerCarSpawner : public Component {

@@ -11,7 +11,7 @@
 
 namespace city {
 
-// The end with which another drawn street goes on behind this short one.
+// Where another drawn street goes on behind a short one: the beginning of the other street.
 static std::optional<DrawnEnd> NextBehind(const DrawnEnd& end) {
     constexpr float Longest = 40;  // metres
     if (end.Street().HasParkingPlaces() || PathHelper::LengthOf(end.LineTo()) > Longest) return std::nullopt;

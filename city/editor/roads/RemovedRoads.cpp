@@ -79,7 +79,7 @@ static bool DestroyStumps(const std::vector<Ref<RoadSegmentCreator>>& streets, R
     return hasDestroyed;
 }
 
-// The arms of other junctions to which these have led.
+// The arms of other junctions to which streets from these arms have led.
 static std::vector<Ref<TrafficNode>> ArmsBeyond(const std::vector<TrafficNode*>& arms) {
     std::vector<Ref<TrafficNode>> beyond;
     for (const TrafficNode* arm : arms) {
@@ -90,7 +90,7 @@ static std::vector<Ref<TrafficNode>> ArmsBeyond(const std::vector<TrafficNode*>&
     return beyond;
 }
 
-// Those that have joined no other street are named until they lead on again.
+// Arms that have joined no other street get a warning until they lead on again.
 static void RememberLostStreets(const std::vector<Ref<TrafficNode>>& arms) {
     for (const Ref<TrafficNode>& arm : arms)
         if (arm && !NeighbourOf(*arm)) arm->hasLostStreet = true;
@@ -200,7 +200,7 @@ static void TakeStopFrom(TrafficNode& node) {
     node.customAchieveDistance = 0;
 }
 
-// Where a street goes on as another one, the two become one again. The stop there goes, but for one on the other side.
+// Where a street goes on as another one, the two become one again. The stop there goes, but a stop on the other side stays.
 bool RoadTools::DeleteStop(TrafficNode& node, RoadSegmentCreator& segment) {
     std::optional<StreetSeam> seam = StreetSeam::At(node);
     if (!seam && !IsStop(&node)) return false;
@@ -261,7 +261,7 @@ static void TellOfLostStops(const std::vector<TrafficNode*>& ends) {
     if (count > 1) Log::Information("The {} stops beside this street went with it.", count);
 }
 
-// One with parking places keeps its line in its lanes.
+// A drawn street with parking places has no path of its own, only lanes.
 static bool IsStreet(const RoadSegmentCreator& creator) {
     return creator.drawnStreet.CustomPath() || creator.HasParkingPlaces();
 }

@@ -116,7 +116,7 @@ EDIT_ACTION(Creator, "Keep as template", SaveAsTemplate);
 
 bool IsStraight(const Path& path) { return path.pathCurveType == PathCurveType::StraightLine; }
 
-// Where its lanes are told how many there are, and whether they all run one way.
+// Whether the path belongs to a street, which decides how many lanes there are, and whether all run one way.
 bool IsInStreet(const Path& path) {
     return IsLaneOfStreet(path) && !path.IsExternal() && CreatorOf(path) && CreatorOf(path)->Arms().size() == 2;
 }

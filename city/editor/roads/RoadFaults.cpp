@@ -17,7 +17,7 @@
 
 namespace city {
 
-// An object's number among those of its name changes when another one goes.
+// The number in an object's path changes when another object of the same name goes.
 static std::string WithoutNumbers(const std::string& text) {
     std::string rest;
     bool isNumber = false;

@@ -325,7 +325,7 @@ void StreetPen::TakeUp(const StreetPart& part, const StreetPen& whole) {
     points_ = part.Line;
 }
 
-// The street ends at each junction on its way, and another one like it goes on from there.
+// The street ends at each junction on its way, and a new street like it begins behind.
 void StreetPen::EndInParts(RoadTools& tools, std::vector<StreetPart> parts) {
     const StreetPen whole = *this;
     TakenArms arms = TakeArms(parts);
@@ -364,7 +364,7 @@ void StreetPen::EndInParts(RoadTools& tools, std::vector<StreetPart> parts) {
     std::ranges::copy(arms.New, std::back_inserter(newArms_));
 }
 
-// Unless somebody has chosen others, a street has the lanes of the one that it lengthens.
+// Unless the designer has chosen lanes, a street gets those of the street that it lengthens.
 void StreetPen::TakeLanesOfOpenEnd() {
     if (continues_ || HasChosenLanes()) return;
     for (const Ref<TrafficNode>& node : {startsAt_, endsAt_}) {

@@ -45,8 +45,8 @@ static std::vector<StreetToTurn> StreetsBeforeTurn(const RoadSegmentCreator& jun
 
 static auto LanesOf(const TrafficNode& node) { return std::tuple(node.laneCount, node.laneWidth, node.DividerWidth()); }
 
-// Those of a junction that have the lanes of their streets. A designer may have given others lanes of their own, which turn
-// with them.
+// The arms of a junction that have the same lanes as their streets. A designer may have given other arms lanes of their own,
+// which turn with the junction.
 static std::vector<TrafficNode*> ArmsLikeTheirStreets(const RoadSegmentCreator& junction) {
     std::vector<TrafficNode*> alike;
     if (junction.Arms().size() < 3 || junction.HasParkingPlaces()) return alike;

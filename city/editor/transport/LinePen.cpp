@@ -172,7 +172,7 @@ LinesInChange::LinesInChange(const Stage& stage) {
     }
 }
 
-// A junction that was put into one of its streets leads it nowhere else.
+// Whether the line goes another way now. A junction that was put into one of its streets does not count.
 bool LinesInChange::Line::GoesRound() const {
     return std::ranges::any_of(Route->routes, [&](const Ref<Path>& path) {
         return std::ranges::count(Others, path->Owner().GetInParents<RoadSegment>(), &Ref<const RoadSegment>::Get) &&

@@ -144,7 +144,7 @@ struct BulletRaycastSystem : System {
         if (!solid || solid->Fraction >= first.Share) return first;
         const auto* side = Entities().TryGet<const FactionTypeComponent>(solid->Body);
         const auto* health = Entities().TryGet<HealthComponent>(solid->Body);
-        // It passes through its friends, through wrecks and through cars that it spares.
+        // The bullet passes through the shooter's friends, through wrecks, and through cars that it spares.
         if ((side && !CanHit(bullet.FactionType, side->Value)) || (health && !health->IsAlive())) return first;
         if (IsSpared(Entities(), solid->Body, bullet)) return first;
         return {health ? solid->Body : Entity(), solid->Fraction};

@@ -101,7 +101,7 @@ Gap GapTo(const StandingProp& prop, const Vec3& position) {
     return GapTo(prop.Position, prop.Rotation, {prop.Size.x, ToTheChest, prop.Size.z}, position);
 }
 
-// The side on which somebody who walks against a prop gets past: that of its middle on which his straight way would pass.
+// On which side somebody gets past a prop that he walks against: where his straight way would pass the prop's middle.
 Vec3 SideToPass(const StandingProp& prop, const Gap& gap, const Vec3& position, const Vec3& velocity) {
     constexpr float Square = 0.99f;  // a cosine
     // Behind many a bench stands a wall.
@@ -152,7 +152,7 @@ Vec3 SlideAlongPeople(const PeopleGrid& people, Entity self, const Vec3& positio
         const Gap gap{NormalizedSafe(Flat(way)), Length(Flat(way)) - other.ColliderRadius};
         const bool walked = Length(velocity) > Walks;
         SlideAlong(gap, radius, seconds, velocity);
-        // Characters that walk straight at each other would stand there for ever.
+        // Else two characters who walk straight at each other would stand there for ever.
         if (walked && Length(velocity) < Stuck) velocity = Cross(Up, gap.Outwards) * Walks;
         return false;
     });

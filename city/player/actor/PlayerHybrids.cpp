@@ -86,7 +86,7 @@ void PlayerTargetHybridComponent::Initialize(EntityManager& entities, SceneObjec
     entities.Set(entity, PlayerTargetComponent{ScaleRadius});
 }
 
-// Makes its object what the player controls, for scenes for tests in which nobody spawns one.
+// Makes its object the player's character, in scenes for tests without a spawner.
 class TempCamera : public Component {
 public:
     void Construct(PlayerActorTracker& playerTargetHandler) { playerTargetHandler_ = playerTargetHandler; }

@@ -38,7 +38,7 @@ std::optional<Vec3> PlayerShootMouseTargetProvider::GetShootDirection(const Vec3
     if (ShootsByPad()) return AlongGround(sourcePosition, TurnedWithCamera(*mainCamera_, Forward));
     const Vec3 target = GetTarget();
     if (IsNone(target)) return std::nullopt;
-    // Ahead of who runs: where the bullet will meet them.
+    // Ahead of a running target, where the bullet will meet it.
     constexpr float BulletSpeed = 60;
     const Vec3 lead = Flat(pointedAt_.Velocity) * (Distance(target, sourcePosition) / BulletSpeed);
     return Normalized(target + lead + TargetOffset - sourcePosition);

@@ -7,7 +7,7 @@
 namespace city {
 
 bool IsOnRoad(const Vec3& place);
-// Also at the kerb, where those would stop who get round something that stands in their lane.
+// Also at the kerb, where cars would stop that overtake something in their lane.
 bool IsInWayOfCars(const Vec3& place);
 
 // The nearest place where nobody stands in the way of cars, a step from the kerb. Where none is near, the place itself.

@@ -28,7 +28,7 @@ struct CatchUp {
 constexpr CatchUp OfBand{.LostFrom = 45, .ComesFrom = 20, .AtATime = 100},
     OfPolice{.LostFrom = 65, .ComesFrom = 40, .AtATime = 1};
 
-// They need as long as if somebody had driven them. Without that, nobody could get away.
+// Followers need as long as if they had come by car. Else no player could get away from the police.
 bool CanBeThere(float distance, double secondsSinceLost) {
     constexpr double InAndOut = 10;  // seconds until they sit in a car, and have got out of it
     constexpr float Speed = 12;      // m/s
@@ -73,7 +73,7 @@ struct PlayerMobCatchUpSystem : System {
         });
     }
 
-    // Without a way ahead they come from where they are. True: somebody came.
+    // Without `ahead`, followers come from the side on which they are. True: somebody came.
     bool BringBack(auto& followers, const Vec3& leader, const CatchUp& rule, const std::map<Entity, double>& lostBefore,
                    bool drivesOn, std::optional<Vec3> ahead = {}) {
         const double now = Time().Elapsed;

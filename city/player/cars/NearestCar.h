@@ -13,7 +13,7 @@ namespace city {
 Entity FindNearestCar(const CarGrid& cars, const Vec3& position,
                       const std::function<bool(const CarHashEntityComponent&)>& isWanted);
 
-// One of these is about to burst, and would hurt somebody at that place.
+// Whether a car is about to burst that would hurt somebody at that place.
 using CarsWithFuse = Query<On<CarFuseComponent, LocalToWorld>>;
 bool IsBesideFuse(const EntityManager& entities, CarsWithFuse& cars, const Vec3& place);
 

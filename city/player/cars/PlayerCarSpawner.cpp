@@ -202,7 +202,7 @@ static std::optional<HealthComponent> HealthOf(const EntityManager& entities, En
     return health;
 }
 
-// With what it had when it was whole, or it would no longer smoke.
+// Also the health that the car had when it was whole, or it would no longer smoke.
 static void KeepHealth(EntityManager& entities, Entity before, Entity after) {
     const std::optional<HealthComponent> old = HealthOf(entities, before);
     auto* health = entities.TryEdit<HealthComponent>(after);

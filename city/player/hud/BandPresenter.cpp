@@ -21,7 +21,7 @@ void BandPresenter::OnFrame() {
     TellWhoHasNoSeat();
 }
 
-// They come after the car, and catch up with it where it stands.
+// Friends without a seat run after the car, and catch up with it where it stands.
 void BandPresenter::TellWhoHasNoSeat() {
     auto& band = playerSession_->CurrentSessionData();
     const CharacterSessionData* player = band.CurrentSelectedPlayer();

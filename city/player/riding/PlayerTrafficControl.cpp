@@ -225,7 +225,7 @@ void PlayerSpawnTrafficControlService::Choose(const PathConnectionElement& way) 
     ShowWays({std::make_shared<Button>(std::move(chosen))});
 }
 
-// They move along with the car, to where it would come into each lane.
+// The buttons move along with the car. Each stands where the car would come into that lane.
 void PlayerSpawnTrafficControlService::ShowLanes() {
     const World* world = World::FindDefault();
     Buttons buttons;

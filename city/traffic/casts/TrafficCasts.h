@@ -24,7 +24,7 @@ bool IsCustomTarget(const EntityManager& entities, Entity entity, bool hasAvoida
 // From its nose, the way on which a vehicle must see what stands there, to stop in time.
 float WayToStop(const RaycastConfig& config, float brakePower, float speed);
 
-// Behind a car that somebody has left there, drivers keep so much more room: from there they get round it.
+// So many more metres drivers keep behind a car that somebody has left: from there they can overtake it.
 constexpr float RoomToTurnOut = 3;
 
 // A car whose cast is due.

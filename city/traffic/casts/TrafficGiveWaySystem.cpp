@@ -10,7 +10,7 @@ namespace city {
 struct TrafficApproachSystem;
 struct TrafficWayRoundSystem;
 
-// What somebody covers who drives so many metres straight on.
+// The ground that a car covers while it drives so many metres straight on.
 static ObstacleLayout GroundAhead(const Vec3& from, const Vec3& direction, float metres, float width) {
     const Vec3 ahead = direction * (metres / 2), side = Vec3(direction.z, 0, -direction.x) * (width / 2);
     return {from + ahead, side, ahead};
@@ -53,7 +53,7 @@ struct TrafficGiveWaySystem : System {
         Vec3 Heading;
         ObstacleLayout Here, Next;  // the ground that it covers now, and from there to where it could stop
     };
-    // A car that would have to brake hard. If this one stands in its way already, its driver has seen that.
+    // A car that comes, and would have to brake hard. If `self` stands in its way already, its driver has seen that.
     Entity FindComing(const Crossing& self, const Vec3& position, const Braking& braking) const {
         constexpr float Sight = 60, Slow = 1, SameWay = 0.8f, Reaction = 1;  // m, m/s, a cosine, s
         Entity found;

@@ -55,7 +55,7 @@ struct TrafficRaycastObstacleSystem : System {
         if (entities.IsOn<TrafficChangingLaneEventTag>(car) && entities.IsOn<TrafficChangingLaneEventTag>(hit)) return false;
         return common_->RaycastAlways() || IsCustomTarget(entities, hit, features_->AvoidanceSupport) || Meets(car, hit);
     }
-    // Somebody who was shoved out of his lane may come towards others in theirs.
+    // A driver who was shoved out of his lane may come towards cars that keep to theirs.
     bool Meets(Entity car, Entity hit) const {
         const EntityManager& entities = Entities();
         return entities.Has<TrafficCustomRaycastTargetTag>(car) && !entities.IsOn<TrafficBackwardMovementTag>(car) &&

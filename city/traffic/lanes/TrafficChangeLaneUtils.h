@@ -34,14 +34,14 @@ Vec3 GetPointFarAhead(const PathGraph& graph, int lane, const Vec3& position);
 inline constexpr float WayByLength = 1.5f;
 // The lanes beside the one that a path belongs to, or leads into from a crossing.
 std::span<const int> GetLanesBeside(const PathGraph& graph, int path);
-// Whether there is one on which to get round a car that stands there, be it the oncoming lane.
+// Whether there is a lane beside the path in which to overtake a standing car, be it the oncoming lane.
 bool HasLaneBeside(const PathGraph& graph, int path);
 // Where a car that leaves its lane comes into the other one; the faster it is, the further ahead. None when the other lane
 // ends before.
 std::optional<LanePoint> GetTargetLanePositionAndIndex(const PathGraph& graph, const TrafficChangeLaneConfig& config,
                                                        float defaultLaneSpeed, const Vec3& position, float speed, int lane);
 
-// Who cannot go on in his lane takes a smaller gap, in which everybody can still stop, and also one behind a crossing.
+// A driver who cannot go on in his lane takes a smaller gap, in which everybody can still stop, also right behind a crossing.
 TrafficChangeLaneConfig Hurried(TrafficChangeLaneConfig config);
 
 // Whether no other car on the lane, or on its way there, is too near to the point, or too fast to stop well before it.

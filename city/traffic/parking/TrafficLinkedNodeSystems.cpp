@@ -25,7 +25,7 @@ struct TrafficEnteringLinkedNodeEventSystem : System {
     void OnUpdate() override {
         CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
         cars_.Each([&](Entity car, Touch<TrafficEnteringTriggerNodeTag> entering, const TrafficDestinationComponent& to) {
-            // It may have taken a place on its arrival in this frame. The next one waits until it has left that.
+            // The car may have taken a place on its arrival in this frame. It takes the next place once it has left this one.
             if (TrafficPlaces::Holds(Entities(), car, to.CurrentNode)) return;
             entering.Switch(false);
             TrafficPlaces::Take(Entities(), commands, car, to.DestinationNode);  // else it tries again when it is there

@@ -144,7 +144,7 @@ void TrafficCustomPathStartFollowService::RemoveFollowPath(Entity car) {
     entities.Remove<TrafficFixedRouteComponent>(car);
     entities.Remove<FixedRouteNodeElement>(car);
     RemoveIdleState<TrafficNoTargetTag>(entities, car, TrafficIdleState::NoTarget);
-    // A next path that it has stays, since a gate may have let it in for that one.
+    // The car keeps the next path that it has chosen, since a gate may have admitted it for that path.
     entities.Switch<TrafficNextTrafficNodeRequestTag>(car, !entities.Get<TrafficDestinationComponent>(car).NextDestinationNode);
 }
 
