@@ -110,9 +110,7 @@ void TrafficCrossroads::Queue(const Road& road, Gate& gate, Traffic& traffic) co
                           .IsHeld = Stands(*first) && road.Cars.DetailsOf(*first).IsHeld && !asksFromAfar};
     const bool rests = first->HasState(CarHashData::IsIdle) || first->HasState(CarHashData::StopsAtLight);
     if (rests || arrival.IsHeld) gate.IsOpen = false;
-    // People go away in the end. An abandoned car does not, so a car that it holds up is judged, and looks for another way.
-    const bool isHeldForGood = arrival.IsHeld && FindStandingCar(road, *first).IsAbandoned;
-    const bool givesTurnAway = arrival.IsHeld && !InsistsOnTurn(gate, road.Time) && !isHeldForGood;
+    const bool givesTurnAway = arrival.IsHeld && !InsistsOnTurn(gate, road.Time);
     if (rests || givesTurnAway) {
         // The cars that have green now would take each place that comes free, so the car keeps its claim. It needs none where
         // an abandoned car bars its way.
@@ -125,9 +123,7 @@ void TrafficCrossroads::Queue(const Road& road, Gate& gate, Traffic& traffic) co
     const float toBraking = asksFromAfar ? 0 : DistanceToLine(*first) - road.Cars.DetailsOf(*first).Horizon;
     if (gate.IsOpen) return traffic.Passing.push_back(arrival);
     constexpr float SecondsToDecide = 0.5f;  // a car asks this long before it would have to brake
-    // A car that is held up for good comes no nearer.
-    const bool asks = isHeldForGood || toBraking < config.StopDistanceBeforeCrossroad + first->Speed * SecondsToDecide;
-    if (asks) traffic.Waiting.push_back(arrival);
+    if (toBraking < config.StopDistanceBeforeCrossroad + first->Speed * SecondsToDecide) traffic.Waiting.push_back(arrival);
     else if (toBraking < config.CalculateDistanceToIntersectPoint) traffic.Coming.push_back(arrival);
 }
 
