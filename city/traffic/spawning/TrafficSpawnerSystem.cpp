@@ -310,14 +310,15 @@ private:
         if (HasPeople(entities_, {at.Position, LookRotation(at.Direction)}, model.Size)) return true;
         const float reach = MinDistance(model.Size.z, LongestCar) + longestStop_;
         return cars_.Near(at.Position, reach, [&](const CarHashEntityComponent& car) {
+            // Round something that stands in the road, it may come along any lane.
+            if (entities_.IsOn<TrafficChangingLaneEventTag>(car.Entity)) return true;
             const Vec3 way = car.Position - at.Position;
             const float ahead = Dot(way, at.Direction), beside = Length(way - at.Direction * ahead);
             const bool comes = ahead < 0 && Dot(way, car.Velocity) < 0;
             const float least = MinDistance(model.Size.z, car.BoundsSize.z) + (comes ? StoppingDistanceOf(car) : 0);
             if (std::abs(ahead) > least || beside > least) return false;
             return IsOn(path, car) || IsPullingOut(car) ||
-                   beside <= (model.Size.x + WidthAcross(at.Direction, car)) / 2 + Gap || (comes && -ahead > fromStart) ||
-                   entities_.IsOn<TrafficChangingLaneEventTag>(car.Entity);
+                   beside <= (model.Size.x + WidthAcross(at.Direction, car)) / 2 + Gap || (comes && -ahead > fromStart);
         });
     }
     // A car that turns into its parking place still reaches far out of that.
