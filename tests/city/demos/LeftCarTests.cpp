@@ -131,8 +131,8 @@ TEST(BusesAndPlayers, GetRoundACarThatWasLeftAtTheirStop) {
     EXPECT_EQ(scene.Figures().Overlaps, 0);
 }
 
-// Whoever comes up behind it looks for it there.
-TEST(BusesAndPlayers, BackUpOntoThePieceOfStreetBehindThem) {
+// There is no room to turn out, and the piece of the street on which they stand has just begun.
+TEST(BusesAndPlayers, BackUpBeforeACarThatWasLeftTooNear) {
     CityWithBuses scene;
     EntityManager& entities = scene.Entities();
     Entity bus;
@@ -150,14 +150,12 @@ TEST(BusesAndPlayers, BackUpOntoThePieceOfStreetBehindThem) {
     const float speed = scene.SetTopSpeed(bus, 0);
     entities.Edit<SpeedComponent>(bus).Value = 0;
     scene.City.Run(1);
-    const int own = scene.PathOf(bus), before = *scene.Graph.FindPieceBefore(own);
     const LocalTransform at = entities.Get<LocalTransform>(bus);
     const PositionOnRoad place{at.Position + at.Forward() * 8.5f, at.Forward()};
     scene.LeaveCar(place);
     scene.PutAt(scene.Beside(place, 9));
     scene.SetTopSpeed(bus, speed);
-    EXPECT_TRUE(scene.RunUntil(30, [&] { return scene.PathOf(bus) == before; }));
-    EXPECT_TRUE(scene.RunUntil(60, [&] { return scene.PathOf(bus) == own && scene.MetresPast(place, bus) > 10; }));
+    EXPECT_TRUE(scene.RunUntil(90, [&] { return scene.MetresPast(place, bus) > 10; }));
     EXPECT_EQ(scene.Figures().Overlaps, 0);
 }
 

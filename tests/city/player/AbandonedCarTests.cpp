@@ -368,5 +368,23 @@ TEST(TrafficCars, CreepPastAPlayerWhoStandsInTheRoad) {
     }
 }
 
+// The way to a parking place has no lanes beside it.
+TEST(TrafficCars, GiveUpTheirParkingPlaceBehindAPlayer) {
+    LeftCarScene scene(Pellow, [](CityPlan& plan) {
+        plan.Cars = 0;
+        plan.ParkingStreets = 1;
+        plan.Roads.Lanes = 3;
+    });
+    const int wayToBay = scene.FindPath([&](int path) {
+        const PathData& data = scene.Graph.GetPathData(path);
+        return data.BayLane >= 0 && !data.HasOption(PathOptions::LeavesBay) && data.PathLength > 60;
+    });
+    const PositionOnRoad at = scene.Graph.GetPositionOnRoad(wayToBay, 25);
+    scene.PutAt(at.Position);
+    const Entity car = scene.SendCar(wayToBay, 15);
+    EXPECT_TRUE(scene.RunUntil(60, [&] { return scene.MetresPast(at, car) > 8; }));
+    EXPECT_EQ(scene.Figures().Overlaps, 0);
+}
+
 }  // namespace
 }  // namespace city

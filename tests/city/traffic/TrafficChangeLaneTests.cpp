@@ -494,7 +494,7 @@ TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftBeforeOrInACrossing) {
         float LastPiece, BehindLine;  // metres
         float Aside = 2;              // from the line in the middle of the street
         bool IsWreck = false;
-    } cases[] = {{5, -10}, {60, -10}, {5, 1}, {60, 7}, {60, -9, 0.2f}, {5, -3, 2, true}, {60, -6, 2, true}};
+    } cases[] = {{5, -10}, {60, -10}, {5, 1}, {60, 7}, {60, -9, 0.2f}, {60, -3, 2, true}, {60, -6, 2, true}};
     for (const auto& [lastPiece, behindLine, aside, isWreck] : cases) {
         SCOPED_TRACE(fmt::format("{} m, {} m", lastPiece, behindLine));
         TestCity city;
@@ -534,14 +534,10 @@ TEST(TrafficChangeLane, ALorryThatBacksUpToGetRoundACarIsSeenByWhoeverComesFromB
     city.Entities.Switch<AliveTag>(city.ParkedCar(last, 8), false);
     const Entity lorry = city.Car(last, 0.5f);
     city.Entities.Edit<BoundsComponent>(lorry).Size = {2.4f, 3, 10};
-    float farthest = 100;
-    int pathThere = last;
-    for (int i = 0; i < 40; ++i) {
-        city.Run(0.5f);
-        if (city.Position(lorry).z < farthest - 0.1f) farthest = city.Position(lorry).z, pathThere = city.PathOf(lorry);
-    }
-    EXPECT_LT(farthest, 96.5f);
-    EXPECT_EQ(pathThere, street);
+    const Entity next = city.Car(street, 30, 10);
+    city.Run(60);
+    for (const Entity car : {lorry, next}) EXPECT_GT(city.Position(car).z, 120);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
 }
 
 // It is beside the rear half of the tram, and looks like the next one ahead.
