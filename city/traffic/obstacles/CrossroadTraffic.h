@@ -15,9 +15,8 @@ struct TrafficCrossroads::Arrival {
 
 // The first car on a lane that leads to the crossing, or the last one on a lane that leads away.
 struct TrafficCrossroads::Neighbour {
-    const CarHashData* Car;
+    CarHashData Car;
     int Lane;
-    float ToLine;  // metres from its front to the end of the lane
 };
 
 // The cars at one crossing. The lists are reused from crossing to crossing.

@@ -66,7 +66,6 @@ private:
     void FindNeighbours(const Road& road, int crossing, Traffic& traffic) const;
     TrafficObstacleUtils::ObstacleResult FindSwingingCar(const Road& road, const CarHashData& car,
                                                          const Traffic& traffic) const;
-    bool IsInSweep(const Road& road, const CarHashData& car, const Neighbour& other) const;
     bool Claims(const PathGraph& graph, const CarHashData& car, int exit, const CarHashData& other) const;
     TrafficObstacleUtils::ObstacleResult FindJam(const Road& road, const Arrival& arrival, const Traffic& traffic) const;
     void PackStreetsBehind(const Road& road, const Gate& gate);

@@ -446,13 +446,14 @@ TEST(TrafficObstacles, ABusTurnsOnlyWhenNobodyStandsWithTheNoseOnTheLineBesideIt
     }
 }
 
+// Also when that one is far away yet: people may hold the bus up in its turn.
 TEST(TrafficObstacles, ABusDoesNotTurnWhileAnotherComesToTheRedLightBesideIt) {
-    for (const bool isDrawn : {false, true}) {
+    for (const auto& [isDrawn, start] : {std::pair(false, 50.0f), {true, 50.0f}, {false, 5.0f}}) {
         BendBesideLane city(isDrawn);
         const Entity light = city.Roads.Light(city.Straight, LightState::Red);
-        const Entity other = city.AddBus(city.Oncoming, 50, 12);
+        const Entity other = city.AddBus(city.Oncoming, start, 12);
         city.Run(10);
-        EXPECT_EQ(city.PathOf(city.Bus), city.Entry);
+        EXPECT_EQ(city.PathOf(city.Bus), city.Entry) << start;
         city.Entities.Edit<LightHandlerComponent>(light).State = LightState::Green;
         city.Run(10);
         EXPECT_NE(city.PathOf(city.Bus), city.Entry);
