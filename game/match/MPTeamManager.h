@@ -44,7 +44,7 @@ public:
     static std::string GetTeamNameInCapitals(int teamNumber);
     static Color GetTeamColor(int teamNumber);
 
-    int GetTeamSize(int teamNumber) const;
+    static int GetTeamSize(int teamNumber);
     int GetSmallestTeam() const;  // for a new player: the last of equal ones, and the first team while nobody is there
     void BeginRound();            // deals the players anew where a team has nobody left; each begins on his team's side
 

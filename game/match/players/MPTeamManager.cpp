@@ -78,7 +78,7 @@ Color MPTeamManager::GetTeamColor(int teamNumber) {
     return team ? team->Color : Color{1, 1, 1, 1};
 }
 
-int MPTeamManager::GetTeamSize(int teamNumber) const {
+int MPTeamManager::GetTeamSize(int teamNumber) {
     return static_cast<int>(
         std::ranges::count_if(MPPlayer::Players(), [&](const MPPlayer* each) { return each->TeamNumber() == teamNumber; }));
 }

@@ -80,7 +80,7 @@ struct MatchScreen : Component {
     }
 
     static bool HasNoOpponent() {
-        const int onOwnSide = OwnTeam() > 0 ? MPTeamManager::Instance()->GetTeamSize(OwnTeam()) : 1;
+        const int onOwnSide = OwnTeam() > 0 ? MPTeamManager::GetTeamSize(OwnTeam()) : 1;
         return MPMaster::Phase() == GamePhase::Playing && std::ssize(MPPlayer::Players()) == onOwnSide &&
                RoomClient::IsConnected();
     }
