@@ -39,10 +39,11 @@ static bool IsAheadOn(const SweptGround& ground, const LocalTransform& at, const
 
 bool KeepOthersOff(const BlockedRoad& road, Entity car, const SweptGround& ground, bool hasSetOut) {
     constexpr float Gap = 1.5f;  // metres
+    constexpr float Sight = 90;  // metres: the longest way, and what a fast car behind its end needs to stop
     EntityManager& entities = road.Entities;
     const LocalTransform at = entities.Get<const LocalTransform>(car);
     bool canAllStop = true;
-    road.Cars.Near(at.Position, SightAroundBlock, [&](const CarHashEntityComponent& other) {
+    road.Cars.Near(at.Position, Sight, [&](const CarHashEntityComponent& other) {
         if (other.Entity == car || !IsDriver(road, other.Entity) || IsAheadOn(ground, at, other)) return false;
         const float speed = entities.Get<const SpeedComponent>(other.Entity).Value, half = other.BoundsSize.z / 2;
         const Braking braking(entities.Get<const TrafficSettingsComponent>(other.Entity).BrakePower, road.FrameSeconds);

@@ -368,6 +368,28 @@ TEST(TrafficCars, CreepPastAPlayerWhoStandsInTheRoad) {
     }
 }
 
+// Close behind the player, and with an abandoned car farther on, they have no way past him.
+TEST(TrafficCars, BackUpToGetPastAPlayer) {
+    const struct {
+        int Driver;
+        float Aside, ToNext;  // metres from the lane's middle to the player, and from him to the abandoned car
+    } cases[] = {{Car, 0.5f, 25}, {Lorry, -0.5f, 16}};
+    for (const auto& [driver, aside, toNext] : cases) {
+        SCOPED_TRACE(driver);
+        constexpr float Gap = 1.5f, BeforeCrossing = 18;
+        LeftCarScene scene(Pellow, 0);
+        const int street = scene.FindStreet();
+        const float place = scene.Graph.GetPathData(street).PathLength - BeforeCrossing - toNext;
+        const PositionOnRoad at = scene.Graph.GetPositionOnRoad(street, place);
+        scene.PutAt(scene.Beside(at, aside));
+        scene.LeaveCar({at.Position + at.Direction * toNext, at.Direction});
+        const Entity car = scene.SendCar(street, 20, driver);
+        const float half = scene.Entities().Get<BoundsComponent>(car).Size.z / 2;
+        PutCar(scene.Entities(), car, {at.Position - at.Direction * (half + Gap), LookRotation(at.Direction)});
+        EXPECT_TRUE(scene.RunUntil(60, [&] { return scene.MetresPast(at, car) > 8; }));
+    }
+}
+
 // The way to a parking place has no lanes beside it.
 TEST(TrafficCars, GiveUpTheirParkingPlaceBehindAPlayer) {
     LeftCarScene scene(Pellow, [](CityPlan& plan) {
