@@ -66,19 +66,6 @@ void TrafficPathEntry::PlanByRoute(EntityManager& entities, Entity car) {
     if (to.NextDestinationNode) SetNext(entities, car, to.NextDestinationNode, leg->From.PathKey);
 }
 
-bool TrafficPathEntry::GoBackOnRoute(EntityManager& entities, Entity car, std::span<const int> paths) {
-    auto& place = entities.Edit<TrafficFixedRouteComponent>(car);
-    const std::span<const FixedRouteNodeElement> route = entities.TryGet<FixedRouteNodeElement>(place.RouteEntity);
-    int next = place.RouteNodeIndex;
-    for (const int path : paths) {
-        if (next == 0 && place.LoopPath) next = static_cast<int>(route.size());
-        if (next == 0 || route[next - 1].PathKey != path || route[next - 1].IsChangeLaneNode == 1) return false;
-        --next;
-    }
-    place.RouteNodeIndex = next;
-    return true;
-}
-
 // Does for vehicles on a fixed route what choosing the next path and switching to it do for all others.
 struct TrafficFixedRouteSwitchTargetNodeSystem : System {
     Query<TrafficFixedRouteComponent, TrafficStateComponent, Touch<TrafficIdleTag>, On<TrafficFixedRouteTag>,

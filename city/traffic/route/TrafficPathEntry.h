@@ -24,8 +24,5 @@ void AskForPlace(EntityManager& entities, const TrafficRoadConfig& config, Entit
 void SetNext(EntityManager& entities, Entity car, Entity node, int path);
 // Takes the next path of a car from its fixed route. It goes on asking while that path's end is not loaded.
 void PlanByRoute(EntityManager& entities, Entity car);
-// For a car that backs up onto a path before its own, so that its route leads it over these again. `paths`: its own one first.
-// False: it has come here in another way.
-bool GoBackOnRoute(EntityManager& entities, Entity car, std::span<const int> paths);
 
 }  // namespace city::TrafficPathEntry
