@@ -66,6 +66,7 @@ public:
 private:
     SceneObject* Refuse(SceneObject* hull) const;
     bool Bind(SceneObject& hull, int carModel, bool hasDriver);
+    Entity EntityOf(SceneObject& hull, int carModel) const;  // null: it can have none
     void PutAt(SceneObject& hull, Entity car, const PlayerCarStart& start);
     void Note(std::string_view text) const;
 
