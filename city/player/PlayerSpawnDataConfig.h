@@ -28,7 +28,7 @@ struct WeaponSpawnData {
 };
 struct BandCharacterSpawnData {
     bool IsPlayer = false;
-    int CurrentHealth = 0;
+    int CurrentHealth = 100;
     city::NpcId NpcId = city::NpcId::Gangster;
     WeaponType CurrentSelectedWeapon = WeaponType::Default;
     SerializableDictionary<WeaponType, WeaponSpawnData> WeaponData;
