@@ -5,6 +5,7 @@
 #include "engine/net/NetworkManager.h"
 #include "engine/people/Person.h"
 #include "engine/render/Skinning.h"
+#include "engine/ui/Controls.h"
 #include "engine/ui/Elements.h"
 #include "engine/ui/OnScreen.h"
 #include "game/character/CharacterModels.h"
