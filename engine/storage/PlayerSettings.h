@@ -40,6 +40,7 @@ struct SwitchSetting {
 // What a player sets once, for every scene.
 namespace PlayerSettings {
 
+inline constexpr TextSetting PlayerName{"PlayerName", "Player"};
 inline constexpr RealSetting MasterVolume{"MasterVolume", 1};
 inline constexpr RealSetting LookSensitivity{"LookSensitivity", 5};    // the default is the usual speed
 inline constexpr RealSetting StickSensitivity{"StickSensitivity", 1};  // of a pad
