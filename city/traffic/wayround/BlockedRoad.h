@@ -30,4 +30,7 @@ bool IsHeldUp(const BlockedRoad& road, Entity car, float seconds);
 // Whether a way over a crossing has green, for long enough to cross.
 bool HasGreen(const BlockedRoad& road, int way);
 
+// Whether a car stands behind another one that faces the same way, with no larger gap between the two.
+bool IsRightBehind(const CarHashEntityComponent& car, const CarHashEntityComponent& other, float gap);
+
 }  // namespace city

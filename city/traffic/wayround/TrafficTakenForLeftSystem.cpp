@@ -1,10 +1,8 @@
 #include "city/core/Groups.h"
 #include "city/npc/Components.h"
 #include "city/traffic/Braking.h"
-#include "city/traffic/Components.h"
-#include "city/vehicles/CarHashMap.h"
+#include "city/traffic/wayround/BlockedRoad.h"
 #include "engine/entities/System.h"
-#include "engine/entities/Transforms.h"
 
 namespace city {
 
@@ -14,14 +12,6 @@ namespace {
 
 constexpr float Near = 14;      // metres
 constexpr float Patience = 15;  // seconds
-
-// Whether a car stands behind another one that faces the same way, with no larger gap between the two.
-bool IsRightBehind(const CarHashEntityComponent& car, const CarHashEntityComponent& other, float gap) {
-    const Vec3 offset = Conjugate(car.Rotation) * (other.Position - car.Position);
-    return offset.z > 0 && offset.z - (car.BoundsSize.z + other.BoundsSize.z) / 2 < gap &&
-           std::abs(offset.x) < (car.BoundsSize.x + other.BoundsSize.x) / 2 &&
-           Dot(car.Rotation * Forward, other.Rotation * Forward) > 0;
-}
 
 }  // namespace
 
