@@ -188,7 +188,7 @@ bool RoadTools::MakeRoomAtEnds(RoadParent& roads, bool withStops) {
             } else if (Length(out) > lack + Shortest) {
                 street->MoveTrafficNode(node, node.Owner().Position() - Normalized(out) * lack, node.Owner().Rotation());
             } else if (line->GetPathLength() > lack + Shortest) {  // it ends in a bend
-                // This street was led on from a one-way street, and its designer will mostly make it one-way next.
+                // The designer will mostly make the other one one-way next. Led anew, a short street could lose its bend.
                 if (node.isOneWay != next->isOneWay && node.laneCount == next->laneCount) continue;
                 end.SetLineTo(PathHelper::Shortened(end.LineTo(), lack));
                 roads.Join(node, *next);

@@ -58,6 +58,19 @@ TEST_F(Editing, OneWayStreetsThatMeetHeadOnAreNamedAndJoinOnceOneIsTurned) {
     EXPECT_EQ(OpenEnds(), 2);
 }
 
+TEST_F(Editing, AStreetKeepsItsFarEndWhenAOneWayStreetLeadsToTheOtherOne) {
+    Open("Mine/New");
+    const Vec3 joint(37, 0, -57);
+    Draw({joint, {12, 0, -2}, {-27, 0, 2}});
+    const Vec3 farEnd = Picked<RoadSegmentCreator>().TryToGetNode(1)->Owner().Position();
+    Do("press Escape\nclick \"Draw a street\"\nclick \"One way\"");
+    Click({74, 0, 23});
+    Click(joint);
+    Do("press Return");
+    EXPECT_TRUE(std::ranges::any_of(stage->FindAll<TrafficNode>(),
+                                    [&](const TrafficNode* node) { return Distance(node->Owner().Position(), farEnd) < 1; }));
+}
+
 TEST_F(Editing, AJunctionThatIsPlacedOrTurnedLeadsOnAsTheStreetsDoThatItMeets) {
     const auto expectArmsToLeadOn = [&](const char* when) {
         for (const TrafficNode* arm : Picked<RoadSegmentCreator>().Arms()) {
