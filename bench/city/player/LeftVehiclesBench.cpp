@@ -1,3 +1,4 @@
+#include "city/graph/RouteComponents.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/base/Workers.h"
@@ -97,6 +98,10 @@ void LeftVehicles(benchmark::State& state) {
                                               .Seed = seed,
                                               .Transport = {.Buses = 8},
                                               .VisibleDistance = {500}};
+        });
+        // All of the city is in view, where no bus would appear.
+        Query<TrafficPublicRouteSettings>(scene.Entities()).Each([](TrafficPublicRouteSettings& line) {
+            line.IgnoreCamera = true;
         });
         if (state.range(1)) World::Default().SwitchSystem<LeftCarSystem>(false);
         scene.City.Run(30, Frame);
