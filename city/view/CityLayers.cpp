@@ -34,9 +34,13 @@ void DrawPaths(LayerCanvas& canvas, World& world, const Camera& camera) {
         canvas.Shapes.Line(line, color, 0.1f);
         const size_t middle = nodes.size() / 2;
         canvas.Shapes.Arrow(line[middle - 1], Lerp(line[middle - 1], line[middle], 0.6f), color, 0.1f);
+        for (const IntersectPathInfo& crossing : graph->GetIntersectedPaths(path)) {  // each of the two paths has it
+            if (index < crossing.IntersectedPathIndex)
+                canvas.Shapes.Disc(crossing.IntersectPosition + Up * Lift, 0.25f, Rgb(0xFF5A4D));
+        }
     }
 }
-DEBUG_LAYER("paths", "The lines that cars follow, with their direction", DrawPaths);
+DEBUG_LAYER("paths", "The lines that cars follow, with their direction, and where they cross", DrawPaths);
 
 std::string_view NameOf(ObstacleType type) {
     switch (type) {
