@@ -12,6 +12,7 @@ COMPONENT(ScoreMonitor) {
     field.Base<CharacterMonitor>();
     field("objectVisibilityDuration", &T::objectVisibilityDuration).Range(0, 60).Unit("s").Help("Before it begins to fade");
     field("objectFadeSpeed", &T::objectFadeSpeed).Range(0.001f, 1).Help("Opacity that it loses in a hundredth of a second");
+    field("icon", &T::icon).Help("Beside the points");
 }
 
 SCREEN(ScoreMonitor) {
@@ -19,7 +20,9 @@ SCREEN(ScoreMonitor) {
     self.place = middle.Get<ui::Rect>();
     self.place->Anchor({0.5f, 0.3f});  // below the crosshair
     self.place->letsPointerThrough = true;
-    self.text = middle.Title({});
+    const ui::Box row = middle.Row();
+    if (!self.icon.empty()) row.Icon(self.icon, ui::Tone::Accent);
+    self.text = row.Title({});
     self.text->color = ui::Theme::Current().accent;
     middle.Object().SetActive(false);
 }

@@ -15,6 +15,7 @@ class ScoreMonitor final : public CharacterMonitor {
 public:
     float objectVisibilityDuration = 1.5f;  // s, before it begins to fade
     float objectFadeSpeed = 0.05f;          // opacity that it loses in a hundredth of a second
+    std::string icon;                       // beside the points
 
     Ref<ui::Label> text;
     Ref<ui::Rect> place;
