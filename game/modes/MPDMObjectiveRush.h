@@ -55,7 +55,7 @@ public:
     int WinningTeam() const override;
     int CountOf(int team) const override;
     std::string StandingOf(int team) const override;
-    const char* Counted() const override { return "tanks"; }
+    const char* Counted() const override { return "targets"; }
 
     SceneObject& HitObject() const override { return Owner(); }
     bool IsAlive() const override { return IsItsTurn() && target_.Health > 0; }

@@ -37,8 +37,8 @@ TEST(Scores, GiveTheMatchToWhoeverHasWonMostRounds) {
         {{{red, {{red, 2}, {blue, 0}}}, {blue, {{red, 0}, {blue, 2}}}}, "Nobody has won the match"},
         {{{red, {{red, 1}, {blue, 5}}, {{red, 2}, {blue, 1}}, "flags"}, {blue, {}, {{red, 0}, {blue, 0}}, "flags"}},
          "Red has won the match by 2 to 1 flags"},
-        {{{red, {{red, 375}, {blue, 0}}, {{red, 2}, {blue, 0}}, "tanks"},
-          {self, {{red, 0}, {self, 400}}, {{red, 0}, {self, 2}}, "tanks"}},
+        {{{red, {{red, 375}, {blue, 0}}, {{red, 2}, {blue, 0}}, "targets"},
+          {self, {{red, 0}, {self, 400}}, {{red, 0}, {self, 2}}, "targets"}},
          "You have won the match by 400 to 375 points"},
     };
     for (const auto& [rounds, words] : cases) EXPECT_EQ(WinnerOfMatch(rounds).InWords("match"), words);
