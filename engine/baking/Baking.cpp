@@ -31,12 +31,6 @@ BakeFunction BakerOf(const Component& authoring) {
     return [](Baker& baker, Component& component) { dynamic_cast<BakesItself&>(component).Bake(baker); };
 }
 
-const SceneObject& RootOf(const SceneObject& object) {
-    const SceneObject* root = &object;
-    while (root->Parent()) root = root->Parent();
-    return *root;
-}
-
 }  // namespace
 
 detail::BakerEntry::BakerEntry(std::string_view authoring, void (*bake)(Baker&, Component&)) {
@@ -72,7 +66,7 @@ public:
     Entity Of(const SceneObject* object, Place place) {
         if (!object) return {};
         if (object->IsTemplate()) {
-            const SceneObject& root = RootOf(*object);
+            const SceneObject& root = object->Root();
             if (isTemplate_.emplace(&root, templates_.size()).second) templates_.push_back(&root);
             for (const SceneObject* up = object; up != &root; up = up->Parent())
                 if (!up->IsActive()) return {};
@@ -94,7 +88,7 @@ public:
 
     Entity Extra(const SceneObject& object, Place place) {
         const Entity extra = MakeAt(object, place);
-        if (object.IsTemplate()) extras_[&RootOf(object)].push_back(extra);
+        if (object.IsTemplate()) extras_[&object.Root()].push_back(extra);
         return extra;
     }
 

@@ -194,6 +194,8 @@ void SceneObject::SetParent(SceneObject* parent, bool keepWorldPlace) {
     GetStage().inside_->Settle({&self, 1}, crosses);
 }
 
+SceneObject& SceneObject::Root() const { return parent_ ? parent_->Root() : const_cast<SceneObject&>(*this); }
+
 SceneObject* SceneObject::Child(int index) const { return index >= 0 && index < ChildCount() ? children_[index] : nullptr; }
 
 SceneObject* SceneObject::FindChild(std::string_view path) const {

@@ -62,6 +62,7 @@ public:
     void ReportMove() { PlaceChanged(); }
 
     SceneObject* Parent() const { return parent_; }
+    SceneObject& Root() const;  // the topmost one above it, or itself
     // Null puts it at the root of its scene. A parent below itself is refused.
     void SetParent(SceneObject* parent, bool keepWorldPlace = true);
     // A view: copy it before a loop that adds or removes children.

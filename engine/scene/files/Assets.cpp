@@ -61,11 +61,6 @@ std::unique_ptr<ContentFile> Open(std::string_view path, std::string_view ending
     return file;
 }
 
-SceneObject* RootOf(const SceneObject* object) {
-    while (object->Parent()) object = object->Parent();
-    return const_cast<SceneObject*>(object);
-}
-
 std::string LastPart(std::string_view path) { return std::string(path.substr(path.rfind('/') + 1)); }
 
 }  // namespace
@@ -174,9 +169,9 @@ void Assets::ReportType(const SettingsAsset& asset, std::string_view wanted) {
 }
 
 std::string_view Assets::TemplatePath(const SceneObject& object) {
-    const SceneObject* root = RootOf(&object);
+    const SceneObject& root = object.Root();
     for (const auto& [path, known] : TheStore().Templates) {
-        if (known == root) return path;
+        if (known == &root) return path;
     }
     return {};
 }
