@@ -86,7 +86,7 @@ void MPConnection::OnFrame() {
 }
 
 void MPConnection::Report(const std::string& what) const {
-    if (debug) Log::Detail("{}", what);
+    if (debug) Log::Information("{}", what);
     if (debugToGameChat) MPDebug::Log(what);
 }
 
