@@ -87,7 +87,7 @@ void MasterServerReceiver::HandlePlayerAction(const PlayerActionData& data, cons
             Log::Detail("Player {} left the server. {}", player, game);
             return _masterServer->PlayerHasLeft(data.serverName, data.playerName, sender);
         case PlayerActions::PlayerCheating:
-            return Log::Detail("Player {} is flagged for cheating on server {}", player, game);
+            return Log::Information("Player {} is flagged for cheating on server {}", player, game);
         case PlayerActions::PlayerBeganHosting:
             Log::Detail("Player {} has begun hosting a new server", player);
             return _masterServer->HostServes(data.serverName, sender);
