@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/City.h"
+#include "engine/entities/EntityManager.h"
 
 namespace city {
 

@@ -8,6 +8,7 @@
 
 namespace engine::ui {
 
+class Control;
 struct Reachable;
 
 // While a page or a dialog shows, all controls can be reached without a mouse: the arrow keys, the pad's cross and its left

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/base/Maths.h"
 #include "engine/scene/Component.h"
 #include "game/Game.h"
 

@@ -2,6 +2,10 @@
 
 #include "city/npc/BulletEntities.h"
 
+namespace engine {
+class World;
+}
+
 namespace city {
 
 // What a shot at it would hurt.

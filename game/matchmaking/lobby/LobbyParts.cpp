@@ -1,6 +1,5 @@
 #include "game/matchmaking/lobby/LobbyParts.h"
 
-#include "engine/net/NetworkConnection.h"
 #include "engine/net/Networked.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Stage.h"

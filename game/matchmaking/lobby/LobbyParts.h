@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/net/NetworkComponent.h"
+#include "engine/net/NetworkConnection.h"
 #include "game/Game.h"
 
 // Small parts of a lobby that scenes may name.
