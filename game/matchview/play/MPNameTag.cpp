@@ -35,7 +35,7 @@ COMPONENT(MPNameTag) {
 
 void MPNameTag::OnStart() {
     player_ = Owner().GetInParents<MPPlayer>();
-    character_ = player_ ? player_->Owner() : Owner();
+    character_ = player_ ? player_->Owner() : Owner().Root();
     if (text) text->Owner().SetLocalPosition(Up * worldHeightOffset);
     EventBus::ListenOn(*character_, *this, "OnDeath", [this](Vec3, Vec3, SceneObject*) {
         constexpr float Delay = 1;  // s; one still sees who it was
