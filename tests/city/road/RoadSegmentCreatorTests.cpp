@@ -308,6 +308,15 @@ TEST_F(RoadSegmentCreatorTests, AnArrowHasALampAndOutlivesTheNextChange) {
     EXPECT_EQ(crossroad.trafficLightHandlerData.size(), 2u);
 }
 
+TEST_F(RoadSegmentCreatorTests, ADeadEndStaysOneWhenItsJunctionChanges) {
+    RoadSegmentCreator& segment = Segment();
+    segment.Create();
+    segment.FindNode(1)->trafficNodeType = TrafficNodeType::DestroyVehicle;
+    segment.Recalculate();
+    EXPECT_EQ(segment.FindNode(1)->trafficNodeType, TrafficNodeType::DestroyVehicle);
+    EXPECT_EQ(segment.FindNode(2)->trafficNodeType, TrafficNodeType::Default);
+}
+
 TEST_F(RoadSegmentCreatorTests, EveryRoadHasLightsOfItsOwn) {
     RoadSegmentCreator& segment = Segment();
     segment.Create();
