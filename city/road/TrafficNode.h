@@ -66,9 +66,10 @@ public:
     float CalculatedRouteWidth() const;  // half the road
     bool IgnoreEmptyLanes() const { return trafficNodeType == TrafficNodeType::DestroyVehicle; }
     bool HasSubNodes() const { return subNodeType != TrafficNodeSubNodeType::None; }
-    // Its type, such as that of a stop, with what belongs to that. All of it goes along where the end of a street becomes that
-    // of another one.
-    auto Role() { return std::tie(trafficNodeType, customAchieveDistance, chanceToSpawn, weight); }
+    // Its type, such as that of a stop, with what belongs to that, and whether a street was deleted there. All of it goes along
+    // where another node takes its place.
+    using KeptRole = std::tuple<TrafficNodeType, float, float, float, bool>;
+    auto Role() { return std::tie(trafficNodeType, customAchieveDistance, chanceToSpawn, weight, hasLostStreet); }
     // Side 1: own lanes, -1: external lanes.
     bool HasLight(int laneDirection) const;
     std::string CrossroadName() const;  // "NaN" without crossroad

@@ -11,7 +11,6 @@ KeptEnd::KeptEnd(TrafficNode& end)
       role_(end.Role()),
       look_(end.Owner().Rotation()),
       isLocked_(end.lockPathAutoCreation),
-      hasLostStreet_(end.hasLostStreet),
       leadsOn_(EndOfStreet(end)),
       neighbourLeadsHere_(Neighbour && EndOfStreet(*Neighbour) == &end) {
     if (Neighbour) lanesBetween_.emplace(end, *Neighbour);
@@ -19,7 +18,6 @@ KeptEnd::KeptEnd(TrafficNode& end)
 
 void KeptEnd::GiveTo(TrafficNode& end) const {
     end.Role() = role_;
-    end.hasLostStreet = hasLostStreet_;
     auto* street = end.Owner().GetInParents<RoadSegmentCreator>();
     auto* roads = end.Owner().GetInParents<RoadParent>();
     if (Neighbour && street && roads) {

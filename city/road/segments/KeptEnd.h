@@ -1,15 +1,11 @@
 #pragma once
 
 #include "city/road/LaneRules.h"
-#include "city/road/RoadTypes.h"
+#include "city/road/TrafficNode.h"
 #include "engine/base/Maths.h"
 #include "engine/scene/Object.h"
 
-#include <tuple>
-
 namespace city {
-
-class TrafficNode;
 
 // An end of a drawn street while that is laid anew. Another node may take its place, and gets what a designer set there.
 struct KeptEnd {
@@ -19,10 +15,10 @@ struct KeptEnd {
     Ref<TrafficNode> Neighbour;
 
 private:
-    std::tuple<TrafficNodeType, float, float, float> role_;
+    TrafficNode::KeptRole role_;
     Quat look_;
     std::optional<LaneRules> lanesBetween_;  // the end and its neighbour
-    bool isLocked_, hasLostStreet_, leadsOn_, neighbourLeadsHere_;
+    bool isLocked_, leadsOn_, neighbourLeadsHere_;
 };
 
 }  // namespace city

@@ -13,8 +13,6 @@
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
-#include <map>
-
 namespace city {
 
 using Kind = RoadSegmentType;
@@ -151,8 +149,8 @@ void RoadSegmentCreator::Create() {
     const Quat rotation = Owner().Rotation();
     Owner().SetRotation(Identity);
 
-    std::map<int, std::tuple<TrafficNodeType, float, float, float>> roles;  // by the arm's local index
-    for (TrafficNode* arm : Arms()) roles.emplace(arm->tempCreatorLocalIndex, arm->Role());
+    std::vector<std::pair<int, TrafficNode::KeptRole>> roles;  // by the arm's local index
+    for (TrafficNode* arm : Arms()) roles.emplace_back(arm->tempCreatorLocalIndex, arm->Role());
     const std::vector<WayRules> rules = RulesOfWays();
     const std::vector<SegmentLights::ArrowPlace> arrows = lights.TakeArrows();
     Clear();
@@ -160,9 +158,10 @@ void RoadSegmentCreator::Create() {
     // Crossroads and turns: one direction after the other; straights: the opposite one.
     const int step = IsStraightRoad() || roadSegmentType == Kind::CustomSegment ? 2 : 1;
     for (int i = 0; i < GetDirectionCount(); ++i) {
-        TrafficNode* node = CreateTrafficNode(i * step % 4, -1);
-        if (!node) break;
-        if (const auto role = roles.find(node->tempCreatorLocalIndex); role != roles.end()) node->Role() = role->second;
+        if (!CreateTrafficNode(i * step % 4, -1)) break;
+    }
+    for (const auto& [index, role] : roles) {
+        if (TrafficNode* arm = FindNode(index)) arm->Role() = role;
     }
     const bool isDrawn = roadSegmentType == Kind::CustomStraightRoad;
     if (IsCrossRoad() || IsTurnRoad()) SpreadArms();

@@ -72,6 +72,10 @@ TEST_F(Editing, AStreetThatSegmentsGotByThemselvesStaysDeleted) {
     Click({60, 0, 122});
     Do("press Delete");
     EXPECT_EQ(OpenEnds(), 2);
+    Do("press Escape");
+    Click({0, 0, 120});
+    Set("Turn road path speed limit (km/h)", "25");
+    EXPECT_EQ(OpenEnds(), 2);
     Do("press F5");
     Open("Mine/SmallCity");
     view->Edit([&] { view->Tools().ConnectAndBake(); });
